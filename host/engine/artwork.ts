@@ -17,6 +17,8 @@ interface Step {
   readonly patches: readonly Patch[];
   /** The active layer at that time. */
   activeId: number;
+  /** Before this step. */
+  frameCount: number;
 }
 
 /** What one change did. */
@@ -26,6 +28,7 @@ export interface Change {
   readonly painted: readonly Pick<Patch, 'surface' | 'rect'>[];
   /** For undo and redo: the layer to activate. */
   readonly activeId?: number;
+  readonly isUndo?: boolean;
 }
 
 const maxSteps = 200;
@@ -36,6 +39,8 @@ export class Artwork {
   readonly width: number;
   readonly height: number;
   activeId = 0;
+  /** How many frames the film has got from this document. */
+  frameCount = 0;
   #stack: Stack = { background: { color: [255, 255, 255], isHidden: false }, layers: [] };
   #past: Step[] = [];
   #future: Step[] = [];
@@ -93,10 +98,10 @@ export class Artwork {
     return { before: this.#stack, after: this.#stack, painted: patches };
   }
 
-  #remember(step: Omit<Step, 'activeId'>): void {
+  #remember(step: Omit<Step, 'activeId' | 'frameCount'>): void {
     this.#still = undefined;
     this.#future = [];
-    this.#past.push({ ...step, activeId: this.activeId });
+    this.#past.push({ ...step, activeId: this.activeId, frameCount: this.frameCount });
     while (this.#past.length > 1 && (this.#past.length > maxSteps || this.#rememberedBytes() > maxBytes)) {
       this.#past.shift();
     }
@@ -117,7 +122,8 @@ export class Artwork {
 
   undo(): Change | undefined {
     if (this.#still) this.#remember({ stack: this.#still, patches: [] });
-    return this.#swap(this.#past, this.#future);
+    const change = this.#swap(this.#past, this.#future);
+    return change && { ...change, isUndo: true };
   }
 
   redo(): Change | undefined {
@@ -134,6 +140,7 @@ export class Artwork {
     }
     for (const patch of step.patches) patch.pixels = patch.surface.swap(patch.rect, patch.pixels);
     to.push(step);
+    this.frameCount = step.frameCount;
     const change = { before, after: this.#stack, painted: step.patches };
     if (hasSameLayers(before, this.#stack)) return change;
     const { activeId } = step;

@@ -24,7 +24,7 @@ export class EngineState {
   readonly emit: (event: EngineEvent) => void;
   /** Ends a pending change, such as a transform or the preview of a fill. */
   settle: (() => void) | undefined;
-  capture: ((doc: OpenDocument) => void) | undefined;
+  capture: ((doc: OpenDocument, isUndo?: boolean) => void) | undefined;
   canvases: Canvases | undefined;
   frame: Frame = { width: 1, height: 1, pixelRatio: 1, leftReserve: 0 };
   #pictures: RemoteTools<PictureTools>;

@@ -13,7 +13,7 @@ export interface Surroundings {
   readonly pictures: RemoteTools<PictureTools>;
   readonly emit: (event: EngineEvent) => void;
   /** Called when the picture has changed; while a slider moves, only at the end. */
-  readonly capture?: ((doc: OpenDocument) => void) | undefined;
+  readonly capture?: ((doc: OpenDocument, isUndo?: boolean) => void) | undefined;
 }
 
 /** An open document. All tools change it through this class. */
@@ -96,7 +96,7 @@ export class OpenDocument {
     this.#isUnfilmed ||= area !== undefined && !this.isOpening;
     if (this.#isUnfilmed && !this.artwork.isMoving) {
       this.#isUnfilmed = false;
-      this.#surroundings.capture?.(this);
+      this.#surroundings.capture?.(this, change.isUndo);
     }
     const { undoSize, redoSize } = this.artwork;
     this.emit({ type: 'undoRedoChanged', data: { undoSize, redoSize } });

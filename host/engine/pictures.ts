@@ -3,6 +3,7 @@ import { readBytes, writeFile } from '../../src/core/files.ts';
 import type { Pixels, Rect, Size } from '../../src/core/pixels/geometry.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import { showLife } from './alive.ts';
+import { encodeFrame } from '../../src/core/pixels/filmFrame.ts';
 import { readPicture, writePng } from '../../src/core/pixels/png.ts';
 import { resizePixels, type Interpolation } from '../../src/core/pixels/resize.ts';
 import { readLayerFile } from './layerFile.ts';
@@ -148,6 +149,7 @@ const copy = {
 
 /** The last frame of the film. New frames only bring changes. */
 let frame = new OffscreenCanvas(1, 1);
+let frameScale = 1;
 
 const frames = {
   async write(changes: readonly Piece[], { width, height }: Size, path: string): Promise<void> {
@@ -157,13 +159,10 @@ const frames = {
       const data = new Uint8ClampedArray(pixels.buffer);
       context.putImageData(new ImageData(data, rect.width, rect.height), rect.left, rect.top);
     }
-    // JPEG has no transparency.
-    const sheet = new OffscreenCanvas(width, height);
-    const paper = sheet.getContext('2d', { willReadFrequently: true })!;
-    paper.fillStyle = '#fff';
-    paper.fillRect(0, 0, width, height);
-    paper.drawImage(frame, 0, 0);
-    await writeFile(path, await sheet.convertToBlob({ type: 'image/jpeg', quality: 0.85 }));
+    // Grows again slowly, so that the film doesn't flicker.
+    const { jpeg, scale } = await encodeFrame(frame, undefined, Math.min(1, frameScale * 1.02));
+    frameScale = scale;
+    await writeFile(path, jpeg);
   },
 };
 

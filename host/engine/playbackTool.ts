@@ -1,11 +1,10 @@
 import { fileName, listFolder, removeFile } from '../../src/core/files.ts';
+import { maxFrames } from '../../src/core/pixels/filmFrame.ts';
 import type { OpenDocument } from './openDocument.ts';
 import type { EngineState } from './engineState.ts';
 
 /** The maximum for a frame's longer side. */
 const frameSide = 1280;
-/** More would fill the device, and make the film too long. */
-const maxFrames = 500;
 
 /**
  * Whether to keep a frame when there were `count`: at first all, later every second one, then every fourth, and so on.
@@ -14,18 +13,21 @@ export function staysInFilm(frame: number, count: number): boolean {
   return frame === count || frame % 2 ** Math.max(0, Math.ceil(Math.log2(count / maxFrames))) === 0;
 }
 
-/** Records frames for a film that always shows the work from the beginning. */
+/** Records frames for a film that always shows the work from the beginning, but no steps that were undone. */
 export class PlaybackTool {
   #folder: string | undefined;
-  #count = 0;
+  /** The number of frames before the open document added its own. */
+  #oldCount = 0;
   /** The numbers of the existing frames. */
   #frames: readonly number[] = [];
   #isOn = false;
+  /** Files are written and removed in order, since numbers are used again after an undo. */
+  #filing: Promise<void> = Promise.resolve();
   readonly #state: EngineState;
 
   constructor(state: EngineState) {
     this.#state = state;
-    state.capture = (doc) => this.#capture(doc);
+    state.capture = (doc, isUndo) => this.#capture(doc, isUndo);
   }
 
   /** Continues after the frames that are already there. */
@@ -33,36 +35,43 @@ export class PlaybackTool {
     const files = await listFolder(`${path}/frames`);
     this.#frames = files.map((file) => Number(/^(\d+)\.jpg$/.exec(fileName(file.path))?.[1] ?? 0));
     this.#folder = path;
-    this.#count = this.#frames.reduce((a, b) => Math.max(a, b), 0);
+    this.#oldCount = this.#frames.reduce((a, b) => Math.max(a, b), 0) - this.#newCount;
   }
 
   setEnabled(isEnabled: boolean): void {
     this.#isOn = isEnabled;
   }
 
-  frameCount(): number {
-    return this.#count;
+  get #newCount(): number {
+    return this.#state.openDoc?.artwork.frameCount ?? 0;
   }
 
-  /** Passes on only the changes, because the next stroke may begin at any moment. */
-  #capture({ width, height, display }: OpenDocument): void {
+  frameCount(): number {
+    return this.#oldCount + this.#newCount;
+  }
+
+  #capture({ width, height, display, artwork }: OpenDocument, isUndo = false): void {
     if (!this.#isOn || this.#folder === undefined) return;
-    this.#count += 1;
-    const count = this.#count;
+    if (!isUndo) artwork.frameCount += 1;
+    const count = this.frameCount();
     const folder = `${this.#folder}/frames`;
     const pathOf = (frame: number) => `${folder}/${String(frame).padStart(8, '0')}.jpg`;
-    const path = pathOf(count);
-    const frames = [...this.#frames, count];
-    this.#frames = frames.filter((frame) => staysInFilm(frame, count));
-    const surplus = frames.filter((frame) => !staysInFilm(frame, count));
+    const old = this.#frames;
+    // After an undo, the film ends with an earlier frame.
+    const isThere = isUndo && (count === 0 || old.includes(count));
+    const frames = isThere ? old : [...old, count];
+    this.#frames = frames.filter((frame) => frame <= count && staysInFilm(frame, count));
+    const surplus = old.filter((frame) => !this.#frames.includes(frame));
     const level = Math.max(0, Math.ceil(Math.log2(Math.max(width, height) / frameSide)));
     const size = { width: Math.ceil(width / 2 ** level), height: Math.ceil(height / 2 ** level) };
-    this.#state.pictures.tools.frames
-      .write(display.takeForFilm(level), size, path)
+    // Passes on only the changes, because the next stroke may begin at any moment.
+    const changes = isThere ? undefined : display.takeForFilm(level);
+    this.#filing = this.#filing
       .then(async () => {
+        if (changes) await this.#state.pictures.tools.frames.write(changes, size, pathOf(count));
         this.#state.emit({ type: 'compositionFrameReady', data: { queuedFrames: count } });
         for (const frame of surplus) await removeFile(pathOf(frame));
       })
-      .catch((error: unknown) => console.warn('[作品回放]', path, error));
+      .catch((error: unknown) => console.warn('[作品回放]', pathOf(count), error));
   }
 }

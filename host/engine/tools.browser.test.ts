@@ -427,4 +427,14 @@ test('previews, enlarged pictures and playback frames have the requested form', 
     await engine.call('setLayerProperty', { property: 4, value, layerId, isEnded });
   }
   expect(await ask('getCompositionPlaybackFrameCount')).toBe(count + 2);
+
+  // An undone step is no longer part of the film.
+  const frameCount = async () => (await listFolder('/documents/playback/7/frames')).length;
+  await expect.poll(frameCount).toBe(count + 2);
+  await engine.call('undo');
+  await engine.call('undo');
+  expect(await ask('getCompositionPlaybackFrameCount')).toBe(count);
+  await expect.poll(frameCount).toBe(count);
+  await engine.call('redo');
+  await expect.poll(frameCount).toBe(count + 1);
 });

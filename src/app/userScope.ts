@@ -28,4 +28,6 @@ export const userScope: readonly UserScopedService[] = [
 async function finishCanvasWork(): Promise<void> {
   const { finishInterruptedWork } = await import('../canvas/documents/canvasLifecycle.ts');
   await finishInterruptedWork();
+  const { shrinkFilms } = await import('../canvas/documents/playback/budget.ts');
+  await shrinkFilms();
 }
