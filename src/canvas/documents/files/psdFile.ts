@@ -35,14 +35,15 @@ async function readPsdDocumentSize(path: string): Promise<Size> {
 /** Creates a canvas from a PSD file and resolves to its id. */
 export async function importPsd(path: string, name: string): Promise<string> {
   const size = await readPsdDocumentSize(path);
-  let effectCount = 0;
+  const changes: string[] = [];
   const create = () =>
     makeCanvas(async (id) => {
       const folder = checkpointFolderOf(id);
       const reading: PsdReading = { path, folder: resolveStoredPath(folder) };
       const worker = new Worker(new URL('./psdReader.ts', import.meta.url), { type: 'module' });
       const read = await runTask<ReadPsdFile>(worker, reading);
-      ({ effectCount } = read);
+      if (read.effectCount > 0) changes.push(`${read.effectCount} 个图层的效果未能导入`);
+      if (read.isCmyk) changes.push('CMYK 颜色已近似转换');
       const layers = read.layers.map(({ look, picture }, i): LayerInfo => {
         const layer = { ...LayerInfo.createDefault(i), ...look };
         if (!picture) return layer;
@@ -58,7 +59,7 @@ export async function importPsd(path: string, name: string): Promise<string> {
         };
       });
       await resetCanvasLayerStore(id, {
-        background: LayerInfo.createBackground(),
+        background: { ...LayerInfo.createBackground(), isHidden: !read.hasPaper },
         layers,
         // Preferably one that can be drawn on at once.
         selectedLayerId: (
@@ -68,8 +69,8 @@ export async function importPsd(path: string, name: string): Promise<string> {
       return { ...size, name, preview: undefined };
     });
   const { id } = await reportCreation('import_psd', size, create);
-  if (effectCount > 0) {
-    showIconToast(`${effectCount} 个图层的效果未能导入\n画面可能与原文件不同`, undefined, noticeMs);
+  if (changes.length > 0) {
+    showIconToast([...changes, '画面可能与原文件不同'].join('\n'), undefined, noticeMs);
   }
   return id;
 }

@@ -1,18 +1,22 @@
-import { writePsdUint8Array, type Layer } from 'ag-psd';
+import { writePsdUint8Array, type Layer, type Psd } from 'ag-psd';
 import { expect, test } from 'vitest';
 import { readPsdLayers } from './psdLayers.ts';
 
-const paint = {
-  left: 0,
-  top: 0,
-  imageData: { width: 1, height: 1, data: Uint8ClampedArray.of(9, 9, 9, 255) },
-};
+const pixels = (width: number, height: number) => ({
+  width,
+  height,
+  data: new Uint8ClampedArray(width * height * 4).fill(255),
+});
+const paint: Layer = { left: 0, top: 0, imageData: pixels(2, 2) };
+const above: Layer = { ...paint, blendMode: 'multiply' };
+const beside: Layer = { ...above, left: 2 };
 const glow = {
   enabled: true,
   opacity: 1,
   color: { r: 0, g: 0, b: 0 },
   size: { units: 'Pixels', value: 9 },
 } as const;
+const mask = { left: 0, top: 0, right: 2, bottom: 2, defaultColor: 0, imageData: pixels(2, 2) };
 
 test.each<[string, Layer, number]>([
   ['plain paint', paint, 0],
@@ -20,7 +24,61 @@ test.each<[string, Layer, number]>([
   ['a hidden adjustment layer', { adjustment: { type: 'invert' }, hidden: true }, 0],
   ['a glow in a group', { children: [{ ...paint, effects: { outerGlow: glow } }] }, 1],
   ['a glow that is switched off', { ...paint, effects: { outerGlow: { ...glow, enabled: false } } }, 0],
+  ['a mode that we lack', { ...paint, blendMode: 'hard mix' }, 1],
+  ['a soft mask', { ...paint, mask: { ...mask, userMaskFeather: 3 } }, 1],
+  ['a thin group of layers that overlap', { opacity: 0.5, children: [paint, paint] }, 1],
+  ['a thin group of separate layers', { opacity: 0.5, children: [paint, { ...paint, left: 2 }] }, 0],
+  ['a normal group that keeps a mode to itself', { blendMode: 'normal', children: [paint, beside] }, 1],
+  ['a normal group where this makes no difference', { blendMode: 'normal', children: [paint, above] }, 0],
+  ['a group that lets modes through', { children: [paint, beside] }, 0],
 ])("effects that can't be imported are counted: %s", (_, layer, count) => {
   const file = writePsdUint8Array({ width: 4, height: 4, children: [{ name: 'one', ...layer }] });
   expect(readPsdLayers(file).effectCount).toBe(count);
+});
+
+test('one unreadable adjustment layer costs only itself', () => {
+  const channel = {
+    shadowInput: 9,
+    highlightInput: 255,
+    shadowOutput: 0,
+    highlightOutput: 255,
+    midtoneInput: 1,
+  };
+  const levels: Layer = { adjustment: { type: 'levels', channels: [channel] } };
+  const file = writePsdUint8Array({ width: 4, height: 4, children: [paint, levels] });
+  const at = new TextDecoder('latin1').decode(file).indexOf('Lvls');
+  file[at] = 0;
+  expect(readPsdLayers(file)).toMatchObject({ layers: [{}], effectCount: 1 });
+});
+
+/** Without layers. The library always writes some, so this takes them out. */
+function flatFile(more: Partial<Psd>, isLarge: boolean): Uint8Array {
+  const noise = { width: 40, height: 40, data: new Uint8ClampedArray(6400).map((_, i) => (i * i) % 251) };
+  const file = writePsdUint8Array({ width: 40, height: 40, imageData: noise, ...more }, { psb: isLarge });
+  const view = new DataView(file.buffer, file.byteOffset);
+  const headerEnd = 26;
+  // Three sections with their lengths: colours, resources, layers.
+  let end = headerEnd;
+  for (const place of isLarge ? [0, 0, 4] : [0, 0, 0]) end += place + 4 + view.getUint32(end + place);
+  const sections = new Uint8Array(isLarge ? 16 : 12);
+  return new Uint8Array([...file.subarray(0, headerEnd), ...sections, ...file.subarray(end)]);
+}
+
+test.each<[string, Partial<Psd>, boolean]>([
+  ['small', {}, false],
+  ['large', {}, true],
+  ['with 16 bits', { bitsPerChannel: 16 }, false],
+])('a flat file is read only if it is whole: %s', (_, more, isLarge) => {
+  const file = flatFile(more, isLarge);
+  expect(readPsdLayers(file).layers[0]!.pixels()).toMatchObject({ width: 40, height: 40 });
+  expect(() => readPsdLayers(file.slice(0, -1))).toThrow('not whole');
+});
+
+test('a small file with a huge layer is refused', () => {
+  const file = writePsdUint8Array({ width: 4, height: 4, children: [paint] });
+  // The layer's lower and right edge come before its three channels.
+  const at = new TextDecoder('latin1').decode(file).indexOf('8BIMnorm') - 3 * 6 - 2 - 8;
+  const view = new DataView(file.buffer, file.byteOffset);
+  for (const edge of [at, at + 4]) view.setInt32(edge, 30_000);
+  expect(() => readPsdLayers(file)).toThrow('30000x30000');
 });

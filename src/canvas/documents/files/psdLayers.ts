@@ -1,20 +1,29 @@
 import {
   getCompositeImageData,
-  getLayerImageData,
-  getLayerMaskImageData,
   initializeCanvas,
   readPsd,
   type BlendMode,
   type Layer,
-  type LayerMaskData,
-  type PixelData,
   type Psd,
+  type ReadOptions,
 } from 'ag-psd';
 import { asJsonMap } from '../../../core/json.ts';
-import { intersect, type Pixels, type Rect, type Size } from '../../../core/pixels/geometry.ts';
+import type { Rect, Size } from '../../../core/pixels/geometry.ts';
+import { Problem } from '../../../core/problem.ts';
 import type { LayerInfo } from '../../layers/layerRecord.ts';
+import {
+  applyMask,
+  Cover,
+  crop,
+  fillColorOf,
+  hasPixels,
+  masksOf,
+  pixelsOf,
+  type Mask,
+  type Picture,
+} from './psdPixels.ts';
 
-/* Reads the layers of a PSD file, and unpacks the pixels of one layer at a time. */
+/* Turns the layers and groups of a PSD file into a plain list of layers. Unpacks one layer at a time. */
 
 const noCanvas = () => {
   throw new Error('Pixels stay arrays: a canvas would change thin paint');
@@ -31,113 +40,278 @@ export type PsdLayerLook = Pick<
 
 export interface PsdLayer {
   readonly look: PsdLayerLook;
+  readonly isPainted: boolean;
   /** The part inside the document. Undefined for an empty layer. */
-  readonly pixels: () => (Rect & Pixels) | undefined;
+  readonly pixels: () => Picture | undefined;
 }
 
-/** Unsupported modes become the most similar one. */
 const blendCodes: Readonly<Partial<Record<BlendMode, number>>> = {
   'pass through': 0,
   normal: 0,
-  dissolve: 0,
   multiply: 1,
   screen: 2,
   overlay: 3,
   darken: 4,
-  'darker color': 4,
   lighten: 5,
-  'lighter color': 5,
   'color burn': 6,
   'color dodge': 7,
-  divide: 7,
   'linear burn': 8,
   'linear dodge': 9,
   'hard light': 10,
-  'vivid light': 10,
-  'linear light': 10,
-  'pin light': 10,
-  'hard mix': 10,
   'soft light': 11,
   saturation: 12,
   hue: 13,
   luminosity: 14,
   color: 15,
   difference: 16,
-  subtract: 16,
   exclusion: 17,
 };
 
-/** Bottom first. Groups are dissolved: their layers take over opacity, masks and locks. */
-export function readPsdLayers(bytes: Uint8Array): {
+/** Modes that we lack become the most similar one. */
+const similarBlendCodes: Readonly<Partial<Record<BlendMode, number>>> = {
+  dissolve: 0,
+  'darker color': 4,
+  'lighter color': 5,
+  divide: 7,
+  'vivid light': 10,
+  'linear light': 10,
+  'pin light': 10,
+  'hard mix': 10,
+  subtract: 16,
+};
+
+const blendCodeOf = ({ blendMode = 'normal' }: Layer) =>
+  blendCodes[blendMode] ?? similarBlendCodes[blendMode] ?? 0;
+
+export interface PsdContent {
   readonly size: Size;
+  /** Bottom first. */
   readonly layers: readonly PsdLayer[];
-  /** The number of visible layers that look different here, since effects aren't imported. */
+  /** The number of visible layers and groups that look different here. */
   readonly effectCount: number;
-} {
-  const options = { useRawData: true, skipThumbnail: true, skipLinkedFilesData: true } as const;
-  const psd = readPsd(bytes, { ...options, imageResourcesWhitelist: [] });
+  /** Says which colours the numbers mean. */
+  readonly profile: Uint8Array | undefined;
+  readonly isCmyk: boolean;
+}
+
+export function readPsdLayers(bytes: Uint8Array): PsdContent {
+  const psd = parse(bytes);
   const document = { left: 0, top: 0, width: psd.width, height: psd.height };
-  const layers = layersIn(psd.children ?? [], document, plainGroup);
+  const tree = new LayerTree(document);
+  const layers = tree.dissolve(psd.children ?? [], true);
+  // 2 has a palette of such colours.
+  const isRgb = [2, 3].includes(psd.colorMode!);
   return {
     size: document,
     layers: layers.length > 0 ? layers : [flatLayer(psd, document)],
-    effectCount: countEffects(psd.children ?? []),
+    effectCount: tree.effectCount,
+    profile: isRgb && psd.bitsPerChannel !== 32 ? psd.imageResources?.iccProfile : undefined,
+    isCmyk: psd.colorMode === 4,
   };
 }
 
-function countEffects(layers: readonly Layer[]): number {
-  const shown = layers.filter(({ hidden }) => !hidden);
-  return (
-    shown.reduce((count, { children = [] }) => count + countEffects(children), 0) +
-    shown.filter(hasEffect).length
-  );
+const options: ReadOptions = {
+  useRawData: true,
+  skipThumbnail: true,
+  skipLinkedFilesData: true,
+  imageResourcesWhitelist: ['iccProfile'],
+};
+
+/** The library gives up the whole file if it can't read the settings of one adjustment layer. */
+function parse(bytes: Uint8Array): Psd {
+  try {
+    return readPsd(bytes, options);
+  } catch (error) {
+    if (!removeAdjustmentSettings(bytes)) throw error;
+    return readPsd(bytes, options);
+  }
 }
 
-/** True for adjustment layers, gradients, patterns, and layer styles such as shadows. */
-function hasEffect({ adjustment, vectorFill, effects, left = 0, right = 0 }: Layer): boolean {
-  const isUnpaintedFill = vectorFill !== undefined && vectorFill.type !== 'color' && right <= left;
+const adjustmentKeys = new Set(
+  'brit levl curv expA vibA hue2 blnc blwh phfl mixr clrL post thrs grdm selc'.split(' '),
+);
+
+/** Turns all adjustments into "invert", which has no settings. Returns whether there were any. */
+function removeAdjustmentSettings(bytes: Uint8Array): boolean {
+  const text = new TextDecoder('latin1');
+  let isChanged = false;
+  for (let at = bytes.indexOf(0x38); at >= 0; at = bytes.indexOf(0x38, at + 1)) {
+    if (bytes[at + 1] !== 0x42 || text.decode(bytes.subarray(at, at + 4)) !== '8BIM') continue;
+    if (!adjustmentKeys.has(text.decode(bytes.subarray(at + 4, at + 8)))) continue;
+    bytes.set(new TextEncoder().encode('nvrt'), at + 4);
+    isChanged = true;
+  }
+  return isChanged;
+}
+
+/** True for adjustment layers, gradients, patterns, layer styles such as shadows, and other things that we lack. */
+function hasEffect(layer: Layer): boolean {
+  const { adjustment, vectorFill, vectorStroke, effects, mask, artboard, blendMode = 'normal' } = layer;
+  const isUnpainted = !hasPixels(layer) && vectorFill !== undefined;
   const styles: readonly unknown[] = effects && !effects.disabled ? Object.values(effects).flat() : [];
   return (
-    adjustment !== undefined || isUnpaintedFill || styles.some((style) => asJsonMap(style)?.enabled === true)
+    adjustment !== undefined ||
+    artboard !== undefined ||
+    blendMode in similarBlendCodes ||
+    (isUnpainted && (!fillColorOf(layer) || vectorStroke?.strokeEnabled === true)) ||
+    (!mask?.disabled && ((mask?.userMaskFeather ?? 0) > 0 || (mask?.vectorMaskFeather ?? 0) > 0)) ||
+    styles.some((style) => asJsonMap(style)?.enabled === true)
   );
 }
 
-interface Group {
-  readonly isHidden: boolean;
-  readonly isLocked: boolean;
-  readonly opacity: number;
-  readonly masked: readonly Layer[];
-}
+/**
+ * Dissolves groups, since our canvases have none. Their layers take over what belongs to the group. Where that can't
+ * look the same, the group counts as an effect.
+ */
+class LayerTree {
+  effectCount = 0;
+  readonly #document: Rect;
 
-const plainGroup: Group = { isHidden: false, isLocked: false, opacity: 1, masked: [] };
+  constructor(document: Rect) {
+    this.#document = document;
+  }
 
-function layersIn(layers: readonly Layer[], document: Rect, group: Group): PsdLayer[] {
-  return layers.flatMap((layer) => {
-    const { mask, opacity = 1, fillOpacity = 1, children } = layer;
-    const inner: Group = {
-      isHidden: group.isHidden || layer.hidden === true,
-      isLocked: group.isLocked || layer.protected?.composite === true,
-      opacity: group.opacity * opacity * fillOpacity,
-      masked: mask && !mask.disabled ? [...group.masked, layer] : group.masked,
-    };
-    if (children) return layersIn(children, document, inner);
-    // An adjustment layer has no pixels of its own.
-    if (layer.adjustment) return [];
-    const { masked, ...look } = inner;
-    return {
+  dissolve(layers: readonly Layer[], isShown: boolean): PsdLayer[] {
+    const dissolved: PsdLayer[] = [];
+    let base: Base | undefined;
+    for (const layer of layers) {
+      const isSeen = isShown && layer.hidden !== true;
+      if (isSeen && hasEffect(layer)) this.effectCount += 1;
+      // It has no pixels of its own.
+      if (layer.adjustment) continue;
+      const parts = layer.children
+        ? this.#dissolveGroup(layer, this.dissolve(layer.children, isSeen), isSeen)
+        : [this.#layerOf(layer)];
+      if (layer.clipping && base) dissolved.push(...this.#clip(parts, base, isSeen));
+      else {
+        dissolved.push(...parts);
+        base = this.#baseOf(parts);
+      }
+    }
+    return dissolved;
+  }
+
+  #layerOf(layer: Layer): PsdLayer {
+    const { name, hidden = false, opacity = 1, fillOpacity = 1 } = layer;
+    checkSize(layer);
+    const plain: PsdLayer = {
       look: {
-        ...look,
-        name: layer.name?.trim() || '图层',
+        name: name?.trim() || '图层',
+        isHidden: hidden,
+        isLocked: layer.protected?.composite === true,
         isAlphaLocked: layer.transparencyProtected === true,
-        blendType: blendCodes[layer.blendMode ?? 'normal'] ?? 0,
-        clipMask: layer.clipping === true,
+        opacity: opacity * fillOpacity,
+        blendType: blendCodeOf(layer),
+        clipMask: false,
       },
-      pixels: () => pixelsOf(layer, document, masked),
+      isPainted: hasPixels(layer) || fillColorOf(layer) !== undefined,
+      pixels: () => pixelsOf(layer, this.#document),
     };
-  });
+    return masked(plain, masksOf(layer, this.#document));
+  }
+
+  #dissolveGroup(group: Layer, layers: readonly PsdLayer[], isSeen: boolean): PsdLayer[] {
+    const { hidden = false, opacity = 1, fillOpacity = 1, blendMode = 'pass through' } = group;
+    checkSize(group);
+    const [strength, blendType] = [opacity * fillOpacity, blendCodeOf(group)];
+    /** Its layers are blended with each other first, so the lowest one has nothing to blend with. */
+    const isIsolated = blendMode !== 'pass through';
+    const shown = layers.filter(({ look, isPainted }) => isPainted && !look.isHidden && !look.clipMask);
+    const isCovering = strength === 1 && blendType === 0;
+    if (isSeen && this.#looksDifferent(shown, isCovering, isIsolated)) this.effectCount += 1;
+    const masks = masksOf(group, this.#document);
+    return layers.map((layer) => {
+      const look = {
+        ...layer.look,
+        isHidden: layer.look.isHidden || hidden,
+        isLocked: layer.look.isLocked || group.protected?.composite === true,
+      };
+      // A clipped layer gets the rest from the layer below.
+      if (look.clipMask) return { ...layer, look };
+      const takesMode = isIsolated && (look.blendType === 0 || layer === shown[0]);
+      if (takesMode) look.blendType = blendType;
+      look.opacity *= strength;
+      return masked({ ...layer, look }, masks);
+    });
+  }
+
+  /** Whether the layers of a group look different when they are blended with the picture one by one. */
+  #looksDifferent(layers: readonly PsdLayer[], isCovering: boolean, isIsolated: boolean): boolean {
+    const hasMode = ({ look }: PsdLayer) => isIsolated && look.blendType !== 0;
+    if (layers.length < 2 || (isCovering && !layers.slice(1).some(hasMode))) return false;
+    const cover = new Cover(this.#document);
+    return layers.some((layer, i) => {
+      const { isAbove, isBeside } = cover.add(layer.pixels(), layer.look.opacity);
+      return (isAbove && !isCovering) || (isBeside && i > 0 && hasMode(layer));
+    });
+  }
+
+  #clip(layers: readonly PsdLayer[], base: Base, isSeen: boolean): PsdLayer[] {
+    if (base.roots.length === 1) {
+      let inner = this.#baseOf(layers);
+      return layers.map((layer) => {
+        const clipped = { ...layer, look: { ...layer.look, clipMask: true } };
+        // A clipped layer can't clip others, so these are cut.
+        if (layer.look.clipMask) return cut(clipped, inner);
+        inner = this.#baseOf([layer]);
+        return clipped;
+      });
+    }
+    const isPlain = base.roots.every(({ look }) => look.opacity === 1 && look.blendType === 0);
+    if (isSeen && !base.isHidden && !isPlain) this.effectCount += 1;
+    return layers.map((layer) => (layer.look.clipMask ? layer : cut(layer, base)));
+  }
+
+  #baseOf(layers: readonly PsdLayer[]): Base {
+    const roots = layers.filter(({ look }) => !look.clipMask);
+    const shown = roots.filter(({ look }) => !look.isHidden);
+    let cover: Cover | undefined;
+    const findCover = () => {
+      cover = new Cover(this.#document);
+      for (const { look, pixels } of shown.length > 0 ? shown : roots) cover.add(pixels(), look.opacity);
+      return cover;
+    };
+    return { roots, isHidden: shown.length === 0, cover: () => cover ?? findCover() };
+  }
 }
 
+/** What other layers are clipped to: a layer, or all that a group has become. */
+interface Base {
+  readonly roots: readonly PsdLayer[];
+  readonly isHidden: boolean;
+  readonly cover: () => Mask;
+}
+
+/** For layers that can't be clipped: they are cut to the paint of the base, and hidden with it. */
+function cut(layer: PsdLayer, { roots, isHidden, cover }: Base): PsdLayer {
+  const look = { ...layer.look, isHidden: layer.look.isHidden || isHidden };
+  return masked({ ...layer, look }, roots.length > 0 ? [cover] : []);
+}
+
+function masked(layer: PsdLayer, masks: readonly (() => Mask)[]): PsdLayer {
+  if (masks.length === 0) return layer;
+  const pixels = () => {
+    const picture = layer.pixels();
+    if (picture) for (const mask of masks) applyMask(picture, mask());
+    return picture;
+  };
+  return { ...layer, pixels };
+}
+
+/** Layers can reach far beyond the document, and are unpacked whole. */
+const maxLayerPixels = 8192 ** 2;
+
+function checkSize({ name, mask = {}, ...layer }: Layer): void {
+  for (const { left = 0, right = 0, top = 0, bottom = 0 } of [layer, mask]) {
+    const [width, height] = [right - left, bottom - top];
+    if (width * height <= maxLayerPixels) continue;
+    throw new Problem(`图层“${name ?? ''}”过大（${width}x${height}），暂不支持导入`);
+  }
+}
+
+/** Old files, and those of some other programs, have just one picture. */
 function flatLayer(psd: Psd, document: Rect): PsdLayer {
+  if (!isPictureWhole(psd)) throw new Error('The picture is not whole');
   return {
     look: {
       name: '背景',
@@ -148,6 +322,7 @@ function flatLayer(psd: Psd, document: Rect): PsdLayer {
       blendType: 0,
       clipMask: false,
     },
+    isPainted: true,
     pixels: () => {
       const picture = getCompositeImageData(psd);
       return picture && crop(picture, document, document);
@@ -155,57 +330,20 @@ function flatLayer(psd: Psd, document: Rect): PsdLayer {
   };
 }
 
-function pixelsOf(layer: Layer, document: Rect, masked: readonly Layer[]): (Rect & Pixels) | undefined {
-  const { left = 0, top = 0, vectorFill } = layer;
-  const picture = getLayerImageData(layer);
-  let shown: (Rect & Pixels) | undefined;
-  if (picture) {
-    shown = crop(picture, { left, top, width: picture.width, height: picture.height }, document);
-  } else if (vectorFill?.type === 'color' && 'r' in vectorFill.color) {
-    const { r, g, b } = vectorFill.color;
-    const data = new Uint8ClampedArray(document.width * document.height * 4);
-    new Uint32Array(data.buffer).fill(((255 << 24) | (b << 16) | (g << 8) | r) >>> 0);
-    shown = { ...document, data };
-  }
-  if (shown) for (const masking of masked) applyMask(shown, masking.mask!, getLayerMaskImageData(masking));
-  return shown;
-}
-
-/** Crops a picture to the document and converts it to 8 bits. */
-function crop(picture: PixelData, place: Rect, document: Rect): (Rect & Pixels) | undefined {
-  const area = intersect(place, document);
-  if (!area) return undefined;
-  const data = new Uint8ClampedArray(area.width * area.height * 4);
-  const toByte = byteOf(picture.data);
-  for (let y = 0; y < area.height; y += 1) {
-    const from = ((area.top - place.top + y) * place.width + area.left - place.left) * 4;
-    const row = picture.data.subarray(from, from + area.width * 4);
-    const to = y * area.width * 4;
-    if (!toByte) data.set(row, to);
-    else for (let i = 0; i < row.length; i += 1) data[to + i] = toByte(row[i]!, i % 4 === 3);
-  }
-  return { ...area, data };
-}
-
-/** Files with 32 bits per channel store linear light. */
-function byteOf(data: PixelData['data']): ((value: number, isAlpha: boolean) => number) | undefined {
-  if (data instanceof Uint16Array) return (value) => value / 257;
-  if (!(data instanceof Float32Array)) return undefined;
-  return (value, isAlpha) =>
-    255 * (isAlpha ? value : value <= 0.0031308 ? value * 12.92 : 1.055 * value ** (1 / 2.4) - 0.055);
-}
-
-function applyMask(shown: Rect & Pixels, mask: LayerMaskData, picture: PixelData | undefined): void {
-  const { left = 0, top = 0, defaultColor = 0 } = mask;
-  const toByte = picture && byteOf(picture.data);
-  for (let y = 0; y < shown.height; y += 1) {
-    for (let x = 0; x < shown.width; x += 1) {
-      const [column, row] = [shown.left + x - left, shown.top + y - top];
-      const isInside = picture && column >= 0 && row >= 0 && column < picture.width && row < picture.height;
-      const value = isInside ? picture.data[(row * picture.width + column) * 4]! : defaultColor;
-      const strength = isInside && toByte ? toByte(value, true) : value;
-      const i = (y * shown.width + x) * 4 + 3;
-      shown.data[i] = (shown.data[i]! * strength) / 255;
-    }
-  }
+/** The library fills up what is missing at the end of a file. */
+function isPictureWhole(psd: Psd): boolean {
+  const { width, height, channels = 3, bitsPerChannel = 8, rawCompositeData: data } = psd;
+  if (!data || data.length < 2) return false;
+  const view = new DataView(data.buffer, data.byteOffset, data.length);
+  const rows = height * channels;
+  const isPacked = view.getUint16(0) === 1;
+  if (!isPacked) return data.length >= 2 + rows * Math.ceil((width * bitsPerChannel) / 8);
+  // The length of each row comes first, with four bytes in large files.
+  const isLarge = psd.rawCompositeDataInfo?.large === true;
+  let end = 2 + rows * (isLarge ? 4 : 2);
+  if (end > data.length) return false;
+  const lengths = end;
+  for (let at = 2; at < lengths; at += isLarge ? 4 : 2)
+    end += isLarge ? view.getUint32(at) : view.getUint16(at);
+  return end <= data.length;
 }

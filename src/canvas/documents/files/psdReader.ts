@@ -4,6 +4,7 @@ import { writePng } from '../../../core/pixels/png.ts';
 import { answerTask } from '../../../core/task.ts';
 import { checkImportLimits } from './importLimits.ts';
 import { readPsdLayers, type PsdLayerLook } from './psdLayers.ts';
+import { changesColors, convertColors, isOpaque } from './psdPixels.ts';
 
 /* A worker that writes each layer of a PSD file to a PNG file. */
 
@@ -28,24 +29,36 @@ export interface ReadPsdLayer {
 export interface ReadPsdFile {
   readonly layers: readonly ReadPsdLayer[];
   readonly effectCount: number;
+  readonly isCmyk: boolean;
+  /** Whether the lowest layer fills the document, as paper does. */
+  readonly hasPaper: boolean;
 }
 
 async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
   const bytes = (await readBytes(path))!;
   try {
-    const { size, layers, effectCount } = readPsdLayers(bytes);
-    checkImportLimits(size, layers.length);
+    const { size, layers, effectCount, profile, isCmyk } = readPsdLayers(bytes);
+    checkImportLimits(size, layers.length, layers.filter(({ isPainted }) => isPainted).length);
+    const isConverted = profile !== undefined && (await changesColors(profile));
     const written: ReadPsdLayer[] = [];
+    let hasPaper = false;
     for (const [i, { look, pixels }] of layers.entries()) {
       const shown = pixels();
-      if (shown) {
-        const { left, top, width, height } = shown;
-        const name = `psd_${i}.png`;
-        await writeFile(joinPath(folder, name), writePng(shown));
-        written.push({ look, picture: { name, left, top, width, height } });
-      } else written.push({ look });
+      if (!shown) {
+        written.push({ look });
+        continue;
+      }
+      const isPaper = i === 0 && isOpaque(shown, size);
+      if (isPaper) hasPaper = !look.isHidden;
+      if (isConverted) await convertColors(shown, profile);
+      const { left, top, width, height } = shown;
+      const name = `psd_${i}.png`;
+      await writeFile(joinPath(folder, name), writePng(shown));
+      // The lowest layer of many files has an alpha lock that nobody chose. Nothing could be erased there.
+      const isAlphaLocked = look.isAlphaLocked && !isPaper;
+      written.push({ look: { ...look, isAlphaLocked }, picture: { name, left, top, width, height } });
     }
-    return { layers: written, effectCount };
+    return { layers: written, effectCount, isCmyk, hasPaper };
   } catch (error) {
     if (Problem.is(error) || isStorageFull(error)) throw error;
     throw new Problem(`PSD 文件已损坏或格式不受支持，无法导入`, { cause: error });

@@ -1,0 +1,131 @@
+import { writePsdUint8Array, type BezierPath, type Layer, type Psd } from 'ag-psd';
+import { unzlibSync } from 'fflate';
+import { beforeEach, expect, test } from 'vitest';
+import { folders, joinPath, writeFile } from '../../../core/files.ts';
+import { readPng } from '../../../core/pixels/png.ts';
+import { loadCanvasLayers } from '../../layers/layerStore.ts';
+import { CanvasStorage } from '../canvasList.ts';
+import { CanvasCompositeService } from '../picture/composite.ts';
+import { clearDevice } from '../testCanvas.ts';
+import { importPsd } from './psdFile.ts';
+
+beforeEach(clearDevice);
+
+const size = { width: 40, height: 20 };
+const [red, green, blue, grey, white] = [
+  [255, 0, 0],
+  [0, 255, 0],
+  [0, 0, 255],
+  [128, 128, 128],
+  [255, 255, 255],
+];
+const purple = [127, 0, 128];
+const black = [0, 0, 0];
+
+async function importLayers(children: readonly Layer[], more: Partial<Psd> = {}): Promise<string> {
+  const path = joinPath(folders.temporary, 'given/a.psd');
+  const bytes = writePsdUint8Array({ ...size, ...more, children: [...children] });
+  await writeFile(path, bytes as Uint8Array<ArrayBuffer>);
+  return importPsd(path, 'a');
+}
+
+/** The colours in the middle of the left and the right half. */
+async function coloursOf(id: string): Promise<number[][]> {
+  const canvas = (await CanvasStorage.findCanvasById(id))!;
+  const { data } = readPng((await CanvasCompositeService.compositeToPngBytes(canvas))!)!;
+  return [10, 30].map((x) => Array.from(data.slice((10 * 40 + x) * 4, (10 * 40 + x) * 4 + 3)));
+}
+
+const left = [0, 20] as const;
+const right = [20, 40] as const;
+const whole = [0, 40] as const;
+
+function paint(color: number[] = [], [from, to]: readonly [number, number] = whole, more: Layer = {}): Layer {
+  const data = new Uint8ClampedArray((to - from) * 20 * 4).map((_, i) => [...color, 255][i % 4]!);
+  return { left: from, top: 0, imageData: { width: to - from, height: 20, data }, ...more };
+}
+
+function box([from, to]: readonly [number, number], more: Partial<BezierPath> = {}): BezierPath {
+  const corners = [
+    [from, 0],
+    [to, 0],
+    [to, 20],
+    [from, 20],
+  ];
+  const knots = corners.map((corner) => ({ linked: true, points: [...corner, ...corner, ...corner] }));
+  return { open: false, fillRule: 'even-odd', operation: 'combine', knots, ...more };
+}
+
+const filled = { type: 'color', color: { r: 255, g: 0, b: 0 } } as const;
+const half = { opacity: 0.5 };
+const clipping = true;
+
+test.each<[string, Layer[], (number[] | undefined)[]]>([
+  ['a shape fills its path', [{ vectorFill: filled, vectorMask: { paths: [box(left)] } }], [red, white]],
+  [
+    'a shape with a hole',
+    [{ vectorFill: filled, vectorMask: { paths: [box(whole), box(left, { operation: 'subtract' })] } }],
+    [white, red],
+  ],
+  ['paint is cut to its path', [paint(red, whole, { vectorMask: { paths: [box(right)] } })], [white, red]],
+  [
+    'a clipped group stays inside its base',
+    [paint(red, left), { clipping, children: [paint(green), paint(blue)] }],
+    [blue, white],
+  ],
+  [
+    'what is clipped inside a clipped group stays inside both',
+    [paint(red), { clipping, children: [paint(green, left), paint(blue, whole, { clipping })] }],
+    [blue, red],
+  ],
+  [
+    'a layer clipped to a group shows on all of its layers',
+    [{ children: [paint(red, left), paint(green, right)] }, paint(blue, [5, 35], { clipping })],
+    [blue, blue],
+  ],
+  [
+    'a layer clipped to a group with hidden layers',
+    [
+      { children: [paint(red, left), paint(green, right, { hidden: true })] },
+      paint(blue, whole, { clipping }),
+    ],
+    [blue, white],
+  ],
+  [
+    'a multiplied group',
+    [paint(red), { blendMode: 'multiply', children: [paint(green, left), paint(blue, right)] }],
+    [black, black],
+  ],
+  [
+    'a mode applies only inside a normal group',
+    [paint(red), { blendMode: 'normal', children: [paint(green, left, { blendMode: 'multiply' })] }],
+    [green, red],
+  ],
+  [
+    'a group with a clipped layer shines through once',
+    [paint(red), { ...half, children: [paint(green, left), paint(blue, whole, { clipping })] }],
+    [purple, red],
+  ],
+  ['a light mode on a transparent document', [paint(grey, left, { blendMode: 'screen' })], [grey, white]],
+])('PSD files keep their look: %s', async (_, layers, colours) => {
+  expect(await coloursOf(await importLayers(layers))).toEqual(colours);
+});
+
+test('the lowest layer of a PSD file can be erased, and lies on paper', async () => {
+  const id = await importLayers([paint(red, whole, { transparencyProtected: true }), paint(blue, left)]);
+  const { layers, background } = (await loadCanvasLayers(id))!;
+  expect([layers[0]!.isAlphaLocked, background!.isHidden]).toEqual([false, false]);
+});
+
+test('colours of a PSD file are converted from its profile', async () => {
+  const context = new OffscreenCanvas(1, 1).getContext('2d', { colorSpace: 'display-p3' })!;
+  const png = new Uint8Array(await (await context.canvas.convertToBlob()).arrayBuffer());
+  const at = new TextDecoder('latin1').decode(png).indexOf('iCCP');
+  const length = new DataView(png.buffer).getUint32(at - 4);
+  const content = png.subarray(at + 4, at + 4 + length);
+  const iccProfile = unzlibSync(content.subarray(content.indexOf(0) + 2));
+  const [colour] = await coloursOf(
+    await importLayers([paint([234, 51, 35])], { imageResources: { iccProfile } }),
+  );
+  expect(colour!.map((part) => Math.round(part / 10))).toEqual([26, 0, 0]);
+});
