@@ -2,17 +2,15 @@ import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 import { selectionBounds, type Selection } from './selection.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 
-/** The connected area of similar colour around a pixel, optionally limited to another area. */
+/** The connected area of similar colour around a pixel. It never enters pixels that are 1 in `limits`. */
 export function findArea(
   { width, height, words }: Surface,
   x: number,
   y: number,
   tolerance: number,
-  within?: Selection,
+  limits?: Uint8Array<ArrayBuffer>,
 ): Selection {
-  const values = within
-    ? within.values.map((value) => (value === 0 ? 1 : 0))
-    : new Uint8Array(width * height);
+  const values = limits ?? new Uint8Array(width * height);
   const start = y * width + x;
   /** Neighbours often have the same colour, so remember the last comparison. */
   let last = words[start]! | 0;
@@ -56,7 +54,7 @@ export function findArea(
       look(Math.max(left, end) - onward, i - onward, -onward);
     }
   }
-  if (within) for (let i = 0; i < values.length; i += 1) if (values[i] === 1) values[i] = 0;
+  if (limits) for (let i = 0; i < values.length; i += 1) if (values[i] === 1) values[i] = 0;
   return { width, height, values };
 }
 
@@ -64,12 +62,24 @@ export interface PaintOptions {
   readonly color: readonly [red: number, green: number, blue: number];
   readonly selection: Selection | undefined;
   readonly keepsAlpha: boolean;
-  /** The area's old colour, if its edges are marked. */
-  readonly ground?: number;
+  /** Set if the area's edges are marked. */
+  readonly edges?: Edges | undefined;
+  /** Paints only the part that is further from the area's edge than `from`, but no further than `to`. */
+  readonly band?: { readonly depths: Uint8Array; readonly from: number; readonly to: number };
+}
+
+export interface Edges {
+  /** Has the lines around the area. */
+  readonly seen: Surface;
+  /** What the colour mixes with at soft edges. Only has the lines that the colour would cover. */
+  readonly backdrop: Surface;
+  /** The area's old colours in both of them. */
+  readonly seenGround: number;
+  readonly ground: number;
 }
 
 /** The maximum width of soft edges in pixels, and how far colour runs under faint paint at full strength. */
-const reach = 12;
+export const reach = 12;
 const strongReach = 4;
 /** Marks a pixel that is all old colour; 1 marks one without any. */
 const allGround = 127;
@@ -77,39 +87,41 @@ const allGround = 127;
 /**
  * Marks the soft edges around an area: how much of each pixel is the area's old colour? That part gets the new colour,
  * so that no seam is left along soft lines. It decreases evenly towards the pixel that differs most. If the area was
- * transparent, it is whatever the paint leaves visible. `alike` pixels beside the area are only outside because of
- * other layers. There, the colour runs on by one pixel.
+ * transparent, it is whatever the paint leaves visible.
  */
-export function markEdges({ words }: Surface, area: Selection, ground: number, alike?: Selection): void {
+export function markEdges(area: Selection, { seen, backdrop, seenGround, ground }: Edges): void {
   const { width, values } = area;
-  const difference = differenceFrom(ground);
+  const differenceSeen = differenceFrom(seenGround);
   // From the area outwards. The list grows during the loop.
   const edges = besideArea(area);
   for (const i of edges) values[i] = reach;
   for (const from of edges) {
     const left = values[from]! - 1;
     if (left === 0) break;
-    if (alike?.values[from]) continue;
     // Allow for some grain. A pixel that is clearly more similar again is beyond the line.
-    const least = difference(words[from]!) * 0.9 - 2;
+    const least = differenceSeen(seen.words[from]!) * 0.9 - 2;
     lookBeside(from, width, (to) => {
-      if (values[to] !== 0 || alike?.values[to] || difference(words[to]!) < least) return;
+      if (values[to] !== 0 || differenceSeen(seen.words[to]!) < least) return;
       values[to] = left;
       edges.push(to);
     });
   }
+  const { words } = backdrop;
+  const difference = differenceFrom(ground);
   const highest = new Uint8Array(values.length);
   for (let at = edges.length - 1; at >= 0; at -= 1) {
     const i = edges[at]!;
-    const own = difference(words[i]!);
-    let most = Math.max(1, own);
+    const visible = differenceSeen(seen.words[i]!);
+    let most = Math.max(1, visible);
     lookBeside(i, width, (other) => {
       if (highest[other]! > most) most = highest[other]!;
     });
     highest[i] = most;
     const clear = ground >>> 24 === 0 ? 1 - (words[i]! >>> 24) / 255 : 0;
     const strength = Math.min(1, values[i]! / (reach - strongReach + 1));
-    const part = Math.max(1 - own / most, clear * strength);
+    // Under lines of higher layers, the colour ends where they are darkest.
+    const isBelow = visible === most && values[i]! < reach && backdrop !== seen;
+    const part = isBelow ? 0 : Math.max(1 - difference(words[i]!) / most, clear * strength);
     values[i] = 1 + Math.round(part * (allGround - 1));
   }
 }
@@ -171,35 +183,43 @@ export function paintedRect(area: Selection): Rect | undefined {
 
 /**
  * Fills an area inside its `paintedRect`. No tolerance covers the soft edges of lines completely, so unless edges are
- * marked, the colour runs one pixel further, under the lines.
+ * marked, the colour runs one pixel further, under the lines. Returns whether something was painted.
  */
-export function paintArea(target: Surface, area: Selection, rect: Rect, options: PaintOptions): void {
+export function paintArea(target: Surface, area: Selection, rect: Rect, options: PaintOptions): boolean {
   const { width, values } = area;
   const { data, words } = target;
-  const { color, selection, keepsAlpha, ground } = options;
+  const { color, selection, keepsAlpha, edges, band } = options;
   const full = (color[0] | (color[1] << 8) | (color[2] << 16) | (255 << 24)) >>> 0;
   const isPlain = !selection && !keepsAlpha;
+  const seen = edges?.backdrop.data;
+  const ground = edges?.ground ?? 0;
+  const under = ground >>> 24;
+  let isPainted = false;
   for (let y = rect.top; y < rect.top + rect.height; y += 1) {
     for (let x = rect.left; x < rect.left + rect.width; x += 1) {
       const i = y * width + x;
       const isInside = values[i] === 255;
+      if (band && (isInside ? band.depths[i]! <= band.from || band.depths[i]! > band.to : band.from > 0))
+        continue;
       if (isInside && isPlain) {
         words[i] = full;
+        isPainted = true;
         continue;
       }
       const at = i * 4;
       const old = data[at + 3]!;
       const alpha = selection ? selection.values[i]! / 255 : 1;
-      if (!isInside && ground !== undefined) {
+      if (!isInside && seen) {
         const part = values[i]! > 0 ? (alpha * (values[i]! - 1)) / (allGround - 1) : 0;
-        const under = ground >>> 24;
-        const total = old + (255 - under) * part;
+        const before = seen[at + 3]!;
+        const total = before + (255 - under) * part;
         if (part === 0 || total === 0 || (keepsAlpha && under < 255)) continue;
         for (let c = 0; c < 3; c += 1) {
           const gone = ((ground >>> (c * 8)) & 255) * under;
-          data[at + c] = (data[at + c]! * old + (color[c]! * 255 - gone) * part) / total;
+          data[at + c] = (seen[at + c]! * before + (color[c]! * 255 - gone) * part) / total;
         }
         data[at + 3] = total;
+        isPainted = true;
         continue;
       }
       if (!isInside && !isBeside(area, i, x)) continue;
@@ -213,7 +233,9 @@ export function paintArea(target: Surface, area: Selection, rect: Rect, options:
         data[at + part] = value + (color[part]! - value) * share;
       }
       data[at + 3] = total;
+      isPainted = true;
     }
   }
-  target.touch(rect);
+  if (isPainted) target.touch(rect);
+  return isPainted;
 }

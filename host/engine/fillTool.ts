@@ -1,34 +1,35 @@
-import type { FillOptions } from '../../src/core/drawing/engine.ts';
-import type { OpenDocument } from './openDocument.ts';
-import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
+import { spreadColor } from '../../src/core/drawing/colorDrop.ts';
+import type { Color } from '../../src/core/drawing/engine.ts';
+import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
+import type { Layer } from '../../src/core/pixels/stack.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
+import type { OpenDocument } from './openDocument.ts';
 import { takePatches, type Patch } from './artwork.ts';
-import { findArea, markEdges, paintArea, paintedRect, type PaintOptions } from './fill.ts';
-import { depthsOf, growSelection, type Selection } from './selection.ts';
 import type { EngineState } from './engineState.ts';
+import { markEdges, paintArea, paintedRect, type PaintOptions } from './fill.ts';
+import { findFillArea, type FillArea, type FillOptions } from './fillArea.ts';
+import { Deferred } from './remote.ts';
+import { depthsOf, growSelection, type Selection } from './selection.ts';
 
-interface Found {
-  readonly area: Selection;
-  /** The similar area in the layer itself, if lines of other layers limit `area`. */
-  readonly alike?: Selection;
-  /** The old colour. Undefined if the soft edges are on other layers. */
-  readonly ground: number | undefined;
-}
-
-/** The largest area of a preview, and how far each pixel is from its edge. */
-interface Preview extends Found {
+/** An area that is filled bit by bit, from its middle. */
+interface Preview {
   readonly surface: Surface;
+  readonly area: Selection;
+  readonly rect: Rect;
+  readonly options: PaintOptions;
+  /** How far each pixel is from the area's edge. */
   readonly depths: Uint8Array;
-  /** Whether soft edges are marked already. */
-  hasEdges: boolean;
+  /** The part that is further from the edge has its new colour. */
+  shown: number;
   /** The old pixels. */
-  patches: readonly Patch[];
+  readonly patches: readonly Patch[];
 }
 
-/** The app's previews use several tolerances, up to that of the actual fill. */
-const previewTolerance = 32;
+/** Of drops and previews. */
+const usualTolerance = 32;
+const nothingShown = 255;
 
-/** Fills areas. Between `openPreview` and `closePreview`, fills are only previews. */
+/** Fills areas. Between `openPreview` and `closePreview`, `fill` only shows a preview. */
 export class FillTool {
   /** The document that has an open preview. */
   #previewed: OpenDocument | undefined;
@@ -37,6 +38,31 @@ export class FillTool {
 
   constructor(state: EngineState) {
     this.#state = state;
+  }
+
+  /**
+   * Fills an area of the active layer. The colour spreads for a moment, but it counts at once: any other change finishes
+   * it first.
+   */
+  async drop(x: number, y: number, color: Color): Promise<Deferred<void>> {
+    const doc = await this.#state.docToChange();
+    const layer = doc.artwork.layer(doc.activeId);
+    const seesAll = !layer.surface.bounds();
+    const found =
+      canFill(doc, layer, x, y) && findFillArea(doc, layer, x, y, { tolerance: usualTolerance, seesAll });
+    const preview = found && this.#begin(doc, layer, found, color);
+    if (!preview) return new Deferred(async () => undefined);
+    const end = () => {
+      this.#state.settle = undefined;
+      this.#show(preview, 0);
+      commitFill(doc, layer, preview.patches);
+    };
+    this.#state.settle = end;
+    const isOpen = () => this.#state.settle === end;
+    return new Deferred(async () => {
+      await spreadColor(doc, (growth) => isOpen() && this.#show(preview, growth));
+      if (isOpen()) end();
+    });
   }
 
   async openPreview(): Promise<void> {
@@ -53,117 +79,87 @@ export class FillTool {
     const isPreview = this.#previewed !== undefined && this.#previewed === this.#state.openDoc;
     const doc = await (isPreview ? this.#state.docToRead() : this.#state.docToChange());
     const layer = doc.artwork.layer(layerId);
-    const { surface, isLocked, isHidden, isAlphaLocked: keepsAlpha } = layer;
-    const place = Math.floor(y) * doc.width + Math.floor(x);
-    if (!doc.has(x, y) || doc.activeSelection?.values[place] === 0) return;
-    if (isLocked || isHidden) {
-      const reason = isLocked ? 'locked' : 'hidden';
-      if (!isPreview) doc.emit({ type: 'layerEditBlocked', data: { reason, layerId } });
-      return;
-    }
-    const { color, tolerance, growth, seesAll } = options;
-    const find = (difference: number): Found => {
-      const around = [Math.floor(x), Math.floor(y), difference] as const;
-      const area = findArea(seesAll ? doc.display.picture() : surface, ...around);
-      if (seesAll) return { area, ground: undefined };
-      const ground = surface.words[place]!;
-      const open = ground >>> 24 === 0 && betweenLines(area, difference, place, layer, doc.artwork.stack);
-      return open ? { area: findArea(surface, ...around, open), alike: area, ground } : { area, ground };
-    };
-    const paint = { color, selection: doc.activeSelection, keepsAlpha };
+    if (!canFill(doc, layer, x, y, isPreview)) return;
+    const { color, growth } = options;
     if (isPreview) {
-      this.#preview ??= previewOf(surface, find(previewTolerance));
+      const usual = { ...options, tolerance: usualTolerance };
+      this.#preview ??= this.#begin(doc, layer, findFillArea(doc, layer, x, y, usual), color);
       // Other commands get the unchanged layer. Deferred fills are still previews.
       this.#state.settle = () => {
-        this.#takeBack();
+        if (this.#preview) this.#takeBack(this.#preview);
         this.#preview = undefined;
         this.#state.settle = undefined;
       };
-      this.#show(this.#preview, growth, paint);
+      if (this.#preview) this.#show(this.#preview, growth);
       return;
     }
-    const found = find(tolerance);
-    const area = growSelection(found.area, growth, false);
+    const { area: ground, edges } = findFillArea(doc, layer, x, y, options);
+    const area = growSelection(ground, growth, false);
     // A grown area doesn't end at the soft edges.
-    const ground = growth === 0 ? found.ground : undefined;
-    if (ground !== undefined) markEdges(surface, area, ground, found.alike);
+    if (growth === 0) markEdges(area, edges);
     const rect = paintedRect(area);
     if (!rect) return;
-    const patches = takePatches(surface, rect);
-    paintArea(surface, area, rect, { ...paint, ...(ground !== undefined && { ground }) });
-    doc.emit({ type: 'strokeStarted', data: { layerId, source: 'colorDrop' } });
-    doc.commit(doc.artwork.painted(patches), false);
-    doc.emit({ type: 'strokeEnded', data: { layerId, source: 'colorDrop' } });
+    const patches = takePatches(layer.surface, rect);
+    paintArea(layer.surface, area, rect, {
+      ...limitsOf(doc, layer),
+      color,
+      edges: growth === 0 ? edges : undefined,
+    });
+    commitFill(doc, layer, patches);
   }
 
-  /** Successive previews differ only in size, so the area is searched only once. */
-  #show(preview: Preview, growth: number, options: PaintOptions): void {
-    this.#takeBack();
-    const { surface, area, depths } = preview;
-    const ground = growth >= 0 ? preview.ground : undefined;
-    if (ground !== undefined && !preview.hasEdges) {
-      markEdges(surface, area, ground, preview.alike);
-      preview.hasEdges = true;
-      preview.patches = patchesOf(surface, area);
+  #begin(doc: OpenDocument, layer: Layer, { area, edges }: FillArea, color: Color): Preview | undefined {
+    const depths = depthsOf(area);
+    markEdges(area, edges);
+    const rect = paintedRect(area);
+    const { surface } = layer;
+    const options = { ...limitsOf(doc, layer), color, edges };
+    const patches = rect && takePatches(surface, rect);
+    return patches && { surface, area, rect, options, depths, shown: nothingShown, patches };
+  }
+
+  /** Shows the area without an edge of this width. */
+  #show(preview: Preview, growth: number): void {
+    const from = Math.max(0, -growth);
+    if (from > preview.shown) this.#takeBack(preview);
+    const { surface, area, rect, options, depths, shown } = preview;
+    if (from === shown) return;
+    const band = { depths, from, to: shown };
+    preview.shown = from;
+    for (const tile of surface.tilesIn(rect)) {
+      const part = intersect(rect, surface.tileRect(tile))!;
+      if (paintArea(surface, area, part, { ...options, band }))
+        this.#state.doc.display.repaint(surface, part);
     }
-    const part = growth < 0 ? innerPart(area, depths, -growth) : area;
-    const rect = paintedRect(part);
-    if (!rect) return;
-    paintArea(surface, part, rect, { ...options, ...(ground !== undefined && { ground }) });
-    this.#state.doc.display.repaint(surface, rect);
   }
 
-  #takeBack(): void {
-    for (const { surface, rect, pixels } of this.#preview?.patches ?? []) {
+  #takeBack(preview: Preview): void {
+    preview.shown = nothingShown;
+    for (const { surface, rect, pixels } of preview.patches) {
       surface.put(rect, pixels);
       this.#state.doc.display.repaint(surface, rect);
     }
   }
 }
 
-/**
- * Where a layer is transparent, lines on other layers also limit a fill. Otherwise, only the first fill below or above
- * the lines would keep to them. Only layers that are transparent in the area itself count. Faint lines are sketches,
- * which are ignored.
- */
-function betweenLines(
-  area: Selection,
-  tolerance: number,
-  place: number,
-  layer: Layer,
-  { layers }: Stack,
-): Selection | undefined {
-  const isLines = ({ id, isHidden, isClipped, opacity, surface }: Layer) =>
-    id !== layer.id && !isHidden && !isClipped && opacity >= 0.5 && surface.words[place]! >>> 24 === 0;
-  let values: Selection['values'] | undefined;
-  for (const { surface, opacity } of layers.filter(isLines)) {
-    const bounds = surface.bounds();
-    if (!bounds) continue;
-    values ??= area.values.slice();
-    const { left, top, width, height } = bounds;
-    for (let y = top; y < top + height; y += 1) {
-      const end = y * area.width + left + width;
-      for (let i = end - width; i < end; i += 1) {
-        if ((surface.words[i]! >>> 24) * opacity > tolerance) values[i] = 0;
-      }
-    }
-  }
-  return values && { ...area, values };
+/** Unless `isSilent`, tells people why a layer can't be filled. */
+function canFill(doc: OpenDocument, layer: Layer, x: number, y: number, isSilent = false): boolean {
+  const { id: layerId, isLocked, isHidden } = layer;
+  const place = Math.floor(y) * doc.width + Math.floor(x);
+  if (!doc.has(x, y) || doc.activeSelection?.values[place] === 0) return false;
+  if (!isLocked && !isHidden) return true;
+  const reason = isLocked ? 'locked' : 'hidden';
+  if (!isSilent) doc.emit({ type: 'layerEditBlocked', data: { reason, layerId } });
+  return false;
 }
 
-function previewOf(surface: Surface, found: Found): Preview {
-  const { area } = found;
-  return { ...found, surface, depths: depthsOf(area), hasEdges: false, patches: patchesOf(surface, area) };
-}
+const limitsOf = (doc: OpenDocument, { isAlphaLocked }: Layer) => ({
+  selection: doc.activeSelection,
+  keepsAlpha: isAlphaLocked,
+});
 
-/** The part that is more than `steps` pixels from the area's edge. */
-function innerPart(area: Selection, depths: Uint8Array, steps: number): Selection {
-  const values = new Uint8Array(depths.length);
-  for (let i = 0; i < depths.length; i += 1) if (depths[i]! > steps) values[i] = 255;
-  return { ...area, values };
-}
-
-function patchesOf(surface: Surface, area: Selection): readonly Patch[] {
-  const rect = paintedRect(area);
-  return rect ? takePatches(surface, rect) : [];
+function commitFill(doc: OpenDocument, { id: layerId }: Layer, patches: readonly Patch[]): void {
+  doc.emit({ type: 'strokeStarted', data: { layerId, source: 'colorDrop' } });
+  doc.commit(doc.artwork.painted(patches), false);
+  doc.emit({ type: 'strokeEnded', data: { layerId, source: 'colorDrop' } });
 }

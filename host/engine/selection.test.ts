@@ -134,10 +134,11 @@ test('a soft line looks the same on the new colour, which reaches up to its cent
   for (const [i, alpha] of line.entries()) surface.data[i * 4 + 3] = alpha;
   surface.touch(surface.whole);
   for (const red of [250, 100]) {
-    const ground = surface.words[0]!;
     const area = findArea(surface, 0, 0, 20);
-    markEdges(surface, area, ground);
-    paintArea(surface, area, paintedRect(area)!, { ...options, color: [red, 0, 0], ground });
+    const ground = surface.words[0]!;
+    const edges = { seen: surface, backdrop: surface, seenGround: ground, ground };
+    markEdges(area, edges);
+    paintArea(surface, area, paintedRect(area)!, { ...options, color: [red, 0, 0], edges });
     const reds = line.map((_, i) => surface.data[i * 4]!);
     const wanted = line.map((ink, i) => (i < 5 ? (red * (255 - ink)) / 255 : 0));
     expect(Math.max(...reds.map((value, i) => Math.abs(value - wanted[i]!)))).toBeLessThan(3);

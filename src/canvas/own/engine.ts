@@ -11,6 +11,7 @@ import type { EngineNotice } from '../../core/host/engine/notices.ts';
 import { LegacySdkChannel as sdk } from '../../engine/legacy.ts';
 import { ZenvaBrushDrawMode } from '../../engine/plugin.ts';
 import { CanvasTransformChannel } from '../../engine/viewport.ts';
+import { spreadColor } from '../../core/drawing/colorDrop.ts';
 import type { Color, DrawingEngine, EngineEvent, Recording } from '../../core/drawing/engine.ts';
 import { onlyNewest } from '../desk/onlyNewest.ts';
 import { Viewport } from '../desk/viewport.ts';
@@ -40,6 +41,7 @@ export class ChannelEngine implements DrawingEngine {
   #settleAttached!: { readonly resolve: () => void; readonly reject: (reason: Error) => void };
   #movedLayers: readonly number[] = [];
   #warping: Promise<void> | undefined;
+  #filling: Promise<void> | undefined;
 
   constructor(size: Size) {
     this.#size = size;
@@ -275,12 +277,23 @@ export class ChannelEngine implements DrawingEngine {
       },
     },
     fill: {
-      openPreview: () => sdk.openFloodfillPreview(),
-      closePreview: () => sdk.closeFloodfillPreview(),
-      fill: (layerId, documentX, documentY, { color, tolerance, growth, seesAll }) => {
-        const { x, y } = this.#toScreen({ x: documentX, y: documentY });
-        const fill = { tolerance, extension: growth, lid: layerId, cross: seesAll };
-        return sdk.floodfillAtPoint(x, y, color, fill);
+      drop: async (x, y, color) => {
+        // Later drops wait, but each one is for the layer that is active now.
+        const target = this.tools.document.snapshot();
+        const last = this.#filling;
+        this.#filling = (async () => {
+          const { activeId: lid, layers } = await target;
+          await last?.catch(() => undefined);
+          const cross = !layers.find(({ layer }) => layer.id === lid)?.bounds;
+          const fill = (extension: number) => {
+            const place = this.#toScreen({ x, y });
+            return sdk.floodfillAtPoint(place.x, place.y, color, { tolerance: 32, extension, lid, cross });
+          };
+          await sdk.openFloodfillPreview();
+          await spreadColor(this.#size, fill).finally(() => sdk.closeFloodfillPreview());
+          await fill(0);
+        })();
+        return this.#filling;
       },
     },
     playback: {

@@ -206,23 +206,11 @@ interface WarpCalls {
 }
 
 interface FillCalls {
-  /** Until it is closed, `fill` only shows a preview. */
-  openPreview(): Promise<void>;
-  closePreview(): Promise<void>;
-  /** Fills the connected area around a place of the document. Does nothing outside the selection. */
-  fill(layerId: number, x: number, y: number, options: FillOptions): Promise<void>;
-}
-
-export interface FillOptions {
-  readonly color: Color;
-  /** The maximum difference per colour channel. */
-  readonly tolerance: number;
-  /** Grows the area by this many pixels, or shrinks it. */
-  readonly growth: number;
   /**
-   * All visible layers limit the area. Otherwise, only the layer itself and, where it is transparent, lines of others.
+   * Fills the connected area around a place of the document, on the active layer. The colour spreads for a moment, and
+   * the call resolves when it has. Does nothing outside the selection.
    */
-  readonly seesAll: boolean;
+  drop(x: number, y: number, color: Color): Promise<void>;
 }
 
 /** Records a small picture after each change, in numbered files. */

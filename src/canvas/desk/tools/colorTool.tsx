@@ -1,15 +1,18 @@
-import { rgbFromColor } from '../../../core/color.ts';
-import { container } from '../../../core/state.ts';
-import { wait } from '../../../core/wait.ts';
+import { formatCssColor, rgbFromColor, type Argb } from '../../../core/color.ts';
+import { AppLogger } from '../../../core/log.ts';
+import type { Point } from '../../../core/pixels/geometry.ts';
+import { container, Controller } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';
+import { showOverlayToast } from '../../../ui/notices.tsx';
 import { ColorPanel } from '../../controls/ColorPanel.tsx';
 import { ColorButton } from '../../controls/ToolCapsule.tsx';
 import type { Drawing } from '../drawing.ts';
-import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
+import { perDrawing, useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
+import styles from './ColorTool.module.css';
 import { endTransform } from './transform.ts';
 
 /** The current colour. Dragged onto the canvas, it fills an area. */
-export const colorTool: DeskTool = { name: 'color', Button, Panel };
+export const colorTool: DeskTool = { name: 'color', Button, Panel, Overlay };
 
 function Button() {
   const drawing = useDrawing();
@@ -23,7 +26,7 @@ function Button() {
         endTransform(drawing);
         container.controller(drawing.toolbox).togglePanel('color');
       }}
-      onDrop={(x, y) => container.controller(drawing.toolbox).enqueue(() => fillAt(drawing, x, y))}
+      onDrop={(x, y) => container.controller(dropsOf(drawing)).drop(x, y)}
     />
   );
 }
@@ -47,35 +50,63 @@ function Panel(frame: PanelFrame) {
   );
 }
 
-/** The fill spreads in steps. Each one shows the area grown by so many pixels, or shrunk. */
-const smallGrowth = { steps: [-30, -25, -20, -15, -11, -8, -5, -3, -1, 0, 2, 0], stepMs: 18 };
-const largeGrowth = {
-  steps: [-50, -49, -47, -44, -40, -36, -32, -28, -24, -20, -16, -12, -9, -6, -4, -2, -1, 1, 0],
-  stepMs: 44,
-};
-const largeCanvas = 1_400_000;
+interface Drop {
+  readonly id: number;
+  /** In document pixels. */
+  readonly at: Point;
+  readonly color: Argb;
+}
 
-/** Fills the area where the colour was dropped. On an empty layer, the other layers limit the area. */
-async function fillAt(drawing: Drawing, clientX: number, clientY: number): Promise<void> {
-  const { engine, brushes, document } = drawing;
-  const { left, top } = engine.view!.origin;
-  const [x, y] = await engine.tools.view.toDocument(clientX - left, clientY - top);
-  const { activeId, layers: stack } = await engine.tools.document.snapshot();
-  const isEmpty = !stack.find(({ layer }) => layer.id === activeId)?.bounds;
-  const color = rgbFromColor(container.read(brushes).color);
-  const fill = (growth: number) =>
-    engine.tools.fill.fill(activeId, x, y, { color, tolerance: 32, growth, seesAll: isEmpty });
-  const isLarge = document.width * document.height >= largeCanvas;
-  const { steps, stepMs } = isLarge ? largeGrowth : smallGrowth;
-  await engine.tools.fill.openPreview();
-  try {
-    const begin = performance.now();
-    // A slow device skips steps, so that nobody waits for them.
-    for (let step = 0; step < steps.length; step = Math.floor((performance.now() - begin) / stepMs)) {
-      await Promise.all([fill(steps[step]!), wait(stepMs)]);
-    }
-  } finally {
-    await engine.tools.fill.closePreview();
+/** The dropped colours that still spread, or wait for the engine. */
+class DropController extends Controller<readonly Drop[]> {
+  readonly #drawing: Drawing;
+  #lastId = 0;
+
+  constructor(drawing: Drawing) {
+    super();
+    this.#drawing = drawing;
   }
-  await fill(0);
+
+  override build(): readonly Drop[] {
+    return [];
+  }
+
+  /** Place, colour and layer are those of this moment, however long the engine is busy. */
+  drop(clientX: number, clientY: number): void {
+    const { engine, brushes, toolbox, viewport } = this.#drawing;
+    const { left, top } = engine.view!.origin;
+    const at = container.read(viewport)!.toDocument({ x: clientX - left, y: clientY - top });
+    const { color } = container.read(brushes);
+    this.#lastId += 1;
+    const drop = { id: this.#lastId, at, color };
+    this.state = [...this.state, drop];
+    const filling = this.#fill(drop);
+    container.controller(toolbox).enqueue(() => filling);
+  }
+
+  async #fill(drop: Drop): Promise<void> {
+    const { ref } = this;
+    const { at, color } = drop;
+    try {
+      await this.#drawing.engine.tools.fill.drop(at.x, at.y, rgbFromColor(color));
+    } catch (error) {
+      AppLogger.error('[画布][DropController] 填色失败', error);
+      showOverlayToast('填色未完成，请重试');
+    }
+    if (ref.isCurrent) this.state = this.state.filter((other) => other !== drop);
+  }
+}
+
+const dropsOf = perDrawing('drawingDrops', (drawing) => new DropController(drawing));
+
+/** Shows drops that take longer than usual. */
+function Overlay() {
+  const drawing = useDrawing();
+  const viewport = useValue(drawing.viewport);
+  const drops = useValue(dropsOf(drawing));
+  return drops.map(({ id, at, color }) => {
+    const place = viewport?.toScreen(at);
+    const style = { left: place?.x, top: place?.y, background: formatCssColor(color) };
+    return <i key={id} className={styles.waiting} style={style} role="status" aria-label="正在填色" />;
+  });
 }
