@@ -141,7 +141,7 @@ export class SaveController extends Controller<Saving> {
       const folder = await openTemporaryFolder();
       try {
         const checkpoint = await this.#writePixels(folder.path, isFull);
-        const answer = await this.#app.ask(method, this.#requestOf(checkpoint));
+        const answer = await this.#app.ask(method, this.#requestOf(checkpoint, isFull));
         if (answer.saved) {
           // Forget deleted layers: if an undo brings one back, the app needs its pixels again.
           this.#savedVersions = new Map(checkpoint.layers.map(({ layer, version }) => [layer.id, version]));
@@ -181,7 +181,10 @@ export class SaveController extends Controller<Saving> {
     }
   }
 
-  #requestOf({ layers, background, activeId, saved, previewPath }: Checkpoint): SaveCanvasRequest {
+  #requestOf(
+    { layers, background, activeId, saved, previewPath = '' }: Checkpoint,
+    isFull: boolean,
+  ): SaveCanvasRequest {
     const { width, height, stableIds, aiLayers } = this.#document;
     const [r, g, b] = background.color.map((value) => value / 255) as [number, number, number];
     return {
@@ -207,7 +210,7 @@ export class SaveController extends Controller<Saving> {
         };
       }),
       background: { r, g, b, isHidden: background.isHidden },
-      ...(previewPath === undefined ? { isInterim: true } : { previewImagePath: previewPath }),
+      ...(isFull ? { previewImagePath: previewPath } : { isInterim: true }),
       documentWidth: width,
       documentHeight: height,
       selectedLayerId: activeId,

@@ -107,6 +107,15 @@ test('a copy looks the same and has its own files', async () => {
   expect(await sizeOnDisk(resolveStoredPath(copy.previewImagePath!))).toBeGreaterThan(0);
 });
 
+test('a copy shows what was drawn last, even if the preview of the original is outdated', async () => {
+  const source = await paintedCanvas('A');
+  const layerStack = [{ layerId: 1, imageWidth: 64, imageHeight: 48 }];
+  const dirtyLayers = [{ layerId: 1, imagePath: await pictureFile('blue', 64, 48) }];
+  await saveCheckpoint({ canvasId: source.id, layerStack, dirtyLayers, isInterim: true });
+  const copy = await CanvasDuplicateService.duplicate(source);
+  expect(await colorOf(resolveStoredPath(copy.previewImagePath!))).toBe('blue');
+});
+
 test('deleting a canvas removes all its files, unless another tab has it open', async () => {
   const canvas = await paintedCanvas('A');
   await layerBox.put(`canvas_${canvas.id}_ai_prompt`, 'a cat');

@@ -32,7 +32,7 @@ import { CanvasAutosaveService, previewPathOf, thumbnailPathOf } from './picture
 import { archiveRootOf } from './playback/archive.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { backupFolderOf, CanvasBackupService } from './snapshots.ts';
-import { beginWork, endWork, unfinishedWork } from './unfinished.ts';
+import { beginWork, endWork, isPreviewOutdated, unfinishedWork } from './unfinished.ts';
 
 export interface NewCanvas extends Size {
   readonly name: string;
@@ -230,7 +230,9 @@ export const CanvasDuplicateService = {
       await CanvasDocumentRestoreService.loadForNativeCanvas(source.id, source, true);
       await readFiles(source.id, () => copyLayers(source.id, id));
       const { name, width, height, previewImagePath } = source;
-      const preview = previewImagePath ? await readBytes(resolveStoredPath(previewImagePath)) : undefined;
+      // An outdated preview would stay with the copy.
+      const isCurrent = previewImagePath && !(await isPreviewOutdated(source.id));
+      const preview = isCurrent ? await readBytes(resolveStoredPath(previewImagePath)) : undefined;
       return { name: `${name} 副本`, width, height, preview };
     }),
 };

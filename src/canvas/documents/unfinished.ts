@@ -25,6 +25,10 @@ export async function endBackup(canvasId: string): Promise<void> {
   await box.update(canvasId, (noted) => (noted === 'backup' ? undefined : noted));
 }
 
+export async function isPreviewOutdated(canvasId: string): Promise<boolean> {
+  return (await box.get(canvasId)) === 'preview';
+}
+
 export async function unfinishedWork(): Promise<readonly (readonly [canvasId: string, work: unknown])[]> {
   return box.entries();
 }

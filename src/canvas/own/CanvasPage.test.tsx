@@ -11,14 +11,16 @@ import {
   type Place,
 } from '../../../host/drawingPage/testPage.tsx';
 import { drawingEngine } from '../../../host/drawing.ts';
-import { resolveStoredPath } from '../../core/files.ts';
+import { fileExists, resolveStoredPath } from '../../core/files.ts';
 import { device } from '../../core/host/device.ts';
 import { app, HostError } from '../../core/host/channel.ts';
 import { pages } from '../../core/navigation.ts';
+import { NativeCanvasController } from '../../engine/controller.ts';
 import { LegacySdkChannel } from '../../engine/legacy.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import { touch } from '../../ui/testTouch.ts';
 import { createCanvasDocument, deleteCanvas, lockCanvas } from '../documents/canvasLifecycle.ts';
+import { previewPathOf } from '../documents/picture/preview.ts';
 import { saveCheckpoint } from '../documents/save.ts';
 import { CanvasBackupService } from '../documents/snapshots.ts';
 import { clearDevice, pictureFile, spoilFile } from '../documents/testCanvas.ts';
@@ -115,6 +117,20 @@ test.for(places)('a layer with some wrong bytes is repaired from the backup, %s'
   await (
     await open(place)
   )();
+});
+
+test("an empty answer from the host's engine never replaces a layer, and a missing preview prevents no save", async () => {
+  const readLayer = vi.spyOn(NativeCanvasController.prototype, 'getImageOnLayer');
+  const readWork = vi.spyOn(NativeCanvasController.prototype, 'getWorkImage').mockResolvedValue(undefined);
+  const leave = await open('own');
+  readLayer.mockResolvedValueOnce(undefined);
+  await swipe(at(100, 160), at(220, 170));
+  await leave();
+  const [layer] = (await loadCanvasLayers(canvasId))!.layers;
+  expect(layer!.imageWidth).toBeGreaterThan(100);
+  await expect.poll(() => fileExists(previewPathOf(canvasId))).toBe(true);
+  readLayer.mockRestore();
+  readWork.mockRestore();
 });
 
 test("the app's own page saves and closes its canvas when another one opens, and at sign-out", async () => {

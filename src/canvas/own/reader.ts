@@ -1,5 +1,7 @@
 import { joinPath, readFile, writeFile } from '../../core/files.ts';
 import { HostError } from '../../core/host/channel.ts';
+import { AppLogger } from '../../core/log.ts';
+import { wait } from '../../core/wait.ts';
 import { fitWithin, type Pixels, type Point, type Size } from '../../core/pixels/geometry.ts';
 import { readPicture, writePng } from '../../core/pixels/png.ts';
 import type { NativeCanvasController } from '../../engine/controller.ts';
@@ -19,8 +21,9 @@ import type { Viewport } from '../desk/viewport.ts';
 
 /** Limits the longer side of the picture for the eyedropper. */
 const pickedSide = 2048;
-/** A save gives up after this many attempts if the layers keep changing. */
-const mostAttempts = 3;
+/** A save gives up after this many attempts if layers keep changing, or are missing from the engine's answers. */
+const maxAttempts = 5;
+const retryDelayMs = 50;
 
 interface Thumbnail {
   readonly version: number;
@@ -122,12 +125,12 @@ export class DocumentReader {
    * the reading starts again, since pixels that move from one layer to another could be missing from both.
    */
   async #read(known: ReadonlyMap<number, number>, withPreview: boolean) {
-    for (let attempt = 1; attempt <= mostAttempts; attempt += 1) {
+    for (let attempt = 1; attempt <= maxAttempts; attempt += 1) {
       const snapshot = await this.snapshot();
       const [versions, deletions] = [new Map(this.#versions), this.#deletions];
       const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
       const reads = Promise.all([
-        Promise.resolve(withPreview ? this.workImage(fitWithin(this.#size, previewSide)) : undefined),
+        Promise.resolve(withPreview ? this.#preview() : undefined),
         ...changed.map(
           async ({ layer }) => [layer.id, await this.#canvas.getImageOnLayer(layer.id)] as const,
         ),
@@ -137,9 +140,21 @@ export class DocumentReader {
       if (others.length > 1 || deletions !== this.#deletions) continue;
       if (result.status === 'rejected') throw result.reason;
       const [preview, ...images] = result.value;
-      return { snapshot, preview, images };
+      const missing = changed.find(({ bounds }, i) => bounds && !images[i]![1]);
+      if (!missing) return { snapshot, preview, images };
+      // Saving this would replace a painted layer with an empty one.
+      if (attempt === maxAttempts) throw new Error(`引擎未返回图层画面 layerId=${missing.layer.id}`);
+      await wait(attempt * retryDelayMs);
     }
     throw new HostError('STROKE_IN_PROGRESS', 'The layers change while they are read');
+  }
+
+  /** Without it, the app renders the preview from the stored layers. */
+  #preview(): Promise<Uint8Array<ArrayBuffer> | undefined> {
+    return this.workImage(fitWithin(this.#size, previewSide)).catch((error: unknown) => {
+      AppLogger.error('[画布][DocumentReader] 引擎未返回预览', error);
+      return undefined;
+    });
   }
 
   thumbnail(layerId: number, side: number): Promise<Pixels> {
