@@ -608,8 +608,8 @@ export const addWorks: Sample = async ({ service: { store }, person }) => {
     }
 
     let minutes = 9 + index;
-    const say = async (who: string, content: string, parentId?: number) => {
-      const remark = { workId: id, content, parentId };
+    const say = async (who: string, content: string, replyToCommentId?: number) => {
+      const remark = { workId: id, content, replyToCommentId };
       const said = await person(who).ask<{ id: number }>('POST', '/community/comments', remark);
       store.run('update comments set created_at = ? where id = ?', at + minutes * 60_000, said.id);
       minutes += 7 + (said.id % 13);
@@ -621,7 +621,8 @@ export const addWorks: Sample = async ({ service: { store }, person }) => {
       const thread = await say(who, content);
       await like(author, thread);
       for (const fan of others.slice(0, thread % 4)) if (fan !== who) await like(person(fan), thread);
-      for (const [other, answer] of replies) await say(other, answer, thread);
+      let last = thread;
+      for (const [other, answer] of replies) last = await say(other, answer, last);
     }
   }
 };

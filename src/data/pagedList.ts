@@ -156,6 +156,12 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
     if (ref.isCurrent) await this.refresh({ isSilent: true });
   }
 
+  /** Removes an author once and refreshes. From then on the service decides: they may be followed again elsewhere. */
+  protected removeAuthor(author: number): void {
+    this.change({ items: this.state.items.filter((item) => this.authorOf(item) !== author) });
+    void this.restart();
+  }
+
   /** Lists that call this in `build` hide blocked users at once. */
   protected hideBlocked(): void {
     const follow = ({ userId, blocked }: { readonly userId: number; readonly blocked: boolean }) =>

@@ -3,8 +3,9 @@ import { MdClose } from 'react-icons/md';
 import cacheCleared from '../assets/cache-cleared.svg';
 import favoriteSuccess from '../assets/favorite-success.svg';
 import toastSuccess from '../assets/toast-success.svg';
-import { userMessage } from '../core/problem.ts';
 import { AppLogger } from '../core/log.ts';
+import { pages } from '../core/navigation.ts';
+import { userMessage } from '../core/problem.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { Clauses } from './Clauses.tsx';
 import { useValue } from './hooks.ts';
@@ -35,14 +36,18 @@ class NoticeController extends Controller<ShownNotice | undefined> {
     return undefined;
   }
 
-  show(notice: Notice): void {
+  /** Returns a function that ends the notice early. */
+  show(notice: Notice): () => void {
     this.#count += 1;
     const shown = { ...notice, number: this.#count, isLeaving: false };
     this.state = shown;
-    this.#after(notice.durationMs, () => {
+    const leave = () => {
+      if (this.state !== shown) return;
       this.state = { ...shown, isLeaving: true };
       this.#after(exitMs[notice.look], () => (this.state = undefined));
-    });
+    };
+    this.#after(notice.durationMs, leave);
+    return leave;
   }
 
   #after(delay: number, action: () => void): void {
@@ -53,8 +58,8 @@ class NoticeController extends Controller<ShownNotice | undefined> {
 
 const noticeProvider = controllerProvider('noticeProvider', () => new NoticeController());
 
-function show(notice: Notice): void {
-  container.controller(noticeProvider).show(notice);
+function show(notice: Notice): () => void {
+  return container.controller(noticeProvider).show(notice);
 }
 
 /** The app's main toast. */
@@ -76,11 +81,12 @@ export function showCacheClearedToast(): void {
 }
 
 export function showFavoriteSuccessNotice(): void {
-  show({
-    look: 'pill',
-    picture: <img src={favoriteSuccess} alt="" />,
-    message: '收藏成功',
-    durationMs: 2500,
+  const picture = <img src={favoriteSuccess} alt="" />;
+  const leave = show({ look: 'pill', picture, message: '收藏成功', durationMs: 2500 });
+  // It would cover a sheet that opens now.
+  const stop = pages.subscribe(() => {
+    stop();
+    leave();
   });
 }
 

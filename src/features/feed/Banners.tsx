@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import * as v from 'valibot';
 import { TrackingService } from '../../core/analytics.ts';
-import { isHttpUrl, readLink } from '../../core/links.ts';
+import { isHttpUrl, parseDeepLink, readLink } from '../../core/links.ts';
 import { AppLogger } from '../../core/log.ts';
 import { openLocation } from '../../core/navigation.ts';
 import { asyncProvider, container } from '../../core/state.ts';
@@ -61,9 +61,11 @@ export const bannerControllerProvider = asyncProvider('bannerControllerProvider'
 
 function openBanner({ id, title, targetUrl }: Banner): void {
   TrackingService.track('home_banner_click', { target_url: targetUrl, banner_id: id });
-  const scheme = readLink(targetUrl)?.scheme;
-  if (scheme === 'zenva') void openLocation(targetUrl);
-  else if (scheme === 'http' || scheme === 'https') void openWebViewPage(title, targetUrl);
+  const isAppLink = readLink(targetUrl)?.scheme === 'zenva';
+  const location =
+    parseDeepLink(targetUrl) ?? (isAppLink ? targetUrl.trim().replace(/^\w+:\/*/, '/') : undefined);
+  if (location !== undefined) void openLocation(location);
+  else if (isHttpUrl(targetUrl)) void openWebViewPage(title, targetUrl);
 }
 
 const stayMs = 4000;

@@ -32,9 +32,8 @@ class HomeFollowAvatarController extends PeopleListController {
 
   override build(): PagedListState<UserProfile> {
     this.ref.onDispose(
-      AppEventBus.listen(
-        userFollowChanged,
-        ({ userId, following }) => void this.setAuthorHidden(userId, !following),
+      AppEventBus.listen(userFollowChanged, ({ userId, following }) =>
+        following ? void this.restart() : this.removeAuthor(userId),
       ),
     );
     return super.build();

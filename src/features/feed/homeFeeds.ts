@@ -42,9 +42,8 @@ class HomeFeedController extends WorkListController {
     this.#userId = ref.watch(currentUserIdProvider);
     if (this.#type === 'follow') {
       ref.onDispose(
-        AppEventBus.listen(
-          userFollowChanged,
-          ({ userId, following }) => void this.setAuthorHidden(userId, !following),
+        AppEventBus.listen(userFollowChanged, ({ userId, following }) =>
+          following ? void this.restart() : this.removeAuthor(userId),
         ),
       );
     }

@@ -31,7 +31,10 @@ export const roleRoutes = [
     guests: true,
     read: (params, preview) => ({ id: params.text('id'), preview }),
   }),
-  route('/role-rank', RoleRankPage, { guests: true }),
+  route('/role-rank', RoleRankPage, {
+    guests: true,
+    read: (params) => ({ period: params.optionalText('period') }),
+  }),
   route(roleSelectionPage, PublishRoleSelectionPage, {
     read: (params, chosen = []) => ({ workDraftId: params.optionalText('work-draft-id') ?? 'new', chosen }),
   }),

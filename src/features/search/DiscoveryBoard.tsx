@@ -111,7 +111,7 @@ function Roles({ roles }: { readonly roles: readonly RoleRankEntry[] }) {
           </span>
         </button>
       ))}
-      <button className={styles.all} onClick={() => void openLocation('/role-rank')}>
+      <button className={styles.all} onClick={() => void openLocation('/role-rank?period=total')}>
         查看总榜
         <MdChevronRight />
       </button>

@@ -75,11 +75,10 @@ export function SearchResultsView({ keyword, view, onView, onBlocked }: SearchRe
   const show = (next: number) => panes[next] && onView({ ...view, tab: next });
   const swipe = useSwipe((direction) => show(tab + direction));
   const chooseSort = (button: Element) => {
-    show(0);
     const choice = (label: string, next: SearchSort) => ({
       label,
       icon: next === sort && <MdCheck />,
-      act: () => onView({ tab: 0, sort: next }),
+      act: () => onView({ tab, sort: next }),
     });
     void showPopupMenu(button, '排序', [choice('最热', 'hot'), choice('最新', 'latest')]);
   };
@@ -87,10 +86,12 @@ export function SearchResultsView({ keyword, view, onView, onBlocked }: SearchRe
     <div className={styles.results}>
       <div className={styles.bar}>
         <AppTabBar labels={panes.map(({ label }) => label)} selectedIndex={tab} onSelect={show} />
-        <button onClick={({ currentTarget }) => chooseSort(currentTarget)}>
-          <MdSort />
-          {sort === 'hot' ? '最热' : '最新'}
-        </button>
+        {tab === 0 && (
+          <button onClick={({ currentTarget }) => chooseSort(currentTarget)}>
+            <MdSort />
+            {sort === 'hot' ? '最热' : '最新'}
+          </button>
+        )}
       </div>
       <TabPanes className={styles.list} selectedIndex={tab} panes={panes} {...swipe} />
     </div>

@@ -62,7 +62,7 @@ class FoundPeople extends PeopleListController {
 }
 
 export const foundWorksProvider = family((keyword: string, sort: SearchSort) =>
-  controllerProvider('foundWorks', () => new FoundWorks(keyword, sort)),
+  controllerProvider(`foundWorks(${sort})`, () => new FoundWorks(keyword, sort)),
 );
 export const foundRolesProvider = family((keyword: string) =>
   controllerProvider('foundRoles', () => new FoundRoles(keyword)),

@@ -26,8 +26,13 @@ const periods = [
 type Period = (typeof periods)[number];
 
 /** The most popular roles of the week, the month, and of all time. */
-export function RoleRankPage() {
-  const [selected, setSelected] = useState(0);
+export function RoleRankPage({ period = 'week' }: { readonly period?: string | undefined }) {
+  const [selected, setSelected] = useState(() =>
+    Math.max(
+      0,
+      periods.findIndex(({ id }) => id === period),
+    ),
+  );
   useState(() => TrackingService.track('role_rank_view'));
   useRefreshAfterVisits(selected);
   const show = (index: number) => {

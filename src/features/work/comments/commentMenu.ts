@@ -13,7 +13,7 @@ import type { CommentedWork, ReplyItem } from './comments.ts';
 export function showCommentMenu(comment: ReplyItem, work: CommentedWork, point: Point): void {
   const me = container.read(currentUserIdProvider);
   const isMine = me !== undefined && comment.author.id === me;
-  const canDelete = isMine || (me !== undefined && me === work.authorId);
+  const canDelete = !comment.isDeleted && (isMine || (me !== undefined && me === work.authorId));
   const text = comment.isDeleted ? comment.deletedPlaceholder || '该评论已删除' : comment.content;
   const copy = async () => {
     if (await copyText(text)) showOverlayToast('已复制到剪贴板');
