@@ -1,5 +1,6 @@
 import { fork, type ChildProcess } from 'node:child_process';
-import { fileURLToPath } from 'node:url';
+import { createRequire } from 'node:module';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { PictureAnswer, PictureJobs, PictureOrder } from './pictureProcess.ts';
 
 /*
@@ -17,7 +18,9 @@ const idle: ChildProcess[] = [];
 
 function startProcess(): ChildProcess {
   const file = fileURLToPath(new URL('pictureProcess.ts', import.meta.url));
-  const child = fork(file, { execArgv: ['--import', import.meta.resolve('tsx')], serialization: 'advanced' });
+  // `import.meta.resolve` isn't there when the browser tests run the service.
+  const loader = pathToFileURL(createRequire(import.meta.url).resolve('tsx')).href;
+  const child = fork(file, { execArgv: ['--import', loader], serialization: 'advanced' });
   // Lets the service exit.
   child.unref();
   child.channel!.unref();
