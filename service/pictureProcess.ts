@@ -29,7 +29,8 @@ const maxScans = 100;
 /** The longest side that WebP supports. */
 const maxWebpSide = 16_383;
 
-setPriority(10);
+// Everybody's requests come first.
+setPriority(5);
 // Painting blocks the main thread, so a second one watches the memory, and whether the service still runs.
 const watch = `const service = process.ppid;
   setInterval(() => {

@@ -108,6 +108,14 @@ test.each(['image/jpeg', 'image/png'])('half a picture is refused (%s)', async (
   await expect(half).rejects.toThrow('无法读取图片');
 });
 
+test('the sender is told when the service can’t read a picture', async () => {
+  const bytes = (hex: string) => Uint8Array.from(hex.match(/../g)!, (byte) => parseInt(byte, 16));
+  const start = bytes('47494638396101000100800000000000ffffff');
+  const frame = bytes('21f90400010000002c0000000001000100000202440100');
+  const endless = new Blob([start, ...Array.from({ length: 5001 }, () => frame), ';']);
+  await expect(UploadService.uploadWorkImage(endless)).rejects.toThrow('文件无法读取');
+});
+
 test('offline, the error is about the network', async () => {
   const service = apiBaseUrl();
   storeApiBaseUrl('http://localhost:9');

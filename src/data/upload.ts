@@ -1,12 +1,13 @@
 import * as v from 'valibot';
 import { randomHex6 } from '../core/files.ts';
+import { asJsonMap } from '../core/json.ts';
 import { AppLogger, debugPrint } from '../core/log.ts';
 import { Problem } from '../core/problem.ts';
 import { runTask } from '../core/task.ts';
 import type { FileForUpload } from './fileForUpload.ts';
 import { BaseRepository } from './repository.ts';
 import { text } from './schema.ts';
-import { transfer, type ApiErrorKind } from './transfer.ts';
+import { transfer, type ApiErrorKind, type TransportError } from './transfer.ts';
 
 export interface UploadedImage {
   readonly fileUrl: string;
@@ -164,7 +165,11 @@ async function uploadToOss(
   AppLogger.debug(`${place} 开始上传，文件大小: ${file.size} 字节`);
   const headers = { 'Content-Type': contentType };
   const request = { method: 'PUT', url, headers, body: file, timeout: 60_000, onProgress, signal } as const;
-  const { status } = await transfer(request);
+  const { status } = await transfer(request).catch((error: unknown) => {
+    // Our own service says why, such as that it can't read the file.
+    const { message } = asJsonMap((error as TransportError).reply?.body) ?? {};
+    throw typeof message === 'string' ? new Problem(message, { cause: error }) : error;
+  });
   AppLogger.debug(`${place} 上传完成，状态码: ${status}`);
 }
 
