@@ -13,7 +13,8 @@ export function answerDevice(host: ChannelEnd): void {
     // Browsers can't lock the orientation.
     setPreferredOrientations: () => undefined,
     closeApp: showClosedView,
-    openFile: download,
+    // A browser can't install the app's package: a reload brings what the server has now.
+    openFile: (path) => (path.endsWith('.apk') ? reload() : download(path)),
     isBadgeSupported: () => 'setAppBadge' in navigator,
     updateBadge: (count) => navigator.setAppBadge(count),
   });
@@ -31,6 +32,11 @@ export function answerDevice(host: ChannelEnd): void {
     },
     setText: (text) => navigator.clipboard.writeText(text),
   });
+}
+
+function reload(): boolean {
+  location.reload();
+  return true;
 }
 
 /** Browsers can't open files in other programs, so the user gets a download. */

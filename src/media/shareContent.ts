@@ -36,7 +36,9 @@ export const roleShareUrl = (roleId: Id) => appendEnvQuery(`${shareSite}/role?id
 
 const userShareUrl = (userId: Id, sharerId?: Id) => withSharer(`${shareSite}/user?id=${userId}`, sharerId);
 
-const tagShareUrl = (tagId: Id) => appendEnvQuery(`${shareSite}/tag?id=${tagId}`);
+/** With the tag's name, which the app can't look up by the id. */
+const tagShareUrl = (tagId: Id, name: string) =>
+  appendEnvQuery(`${shareSite}/tag?id=${tagId}&name=${encodeURIComponent(name)}`);
 
 export function workShareContent(work: {
   readonly id: Id;
@@ -96,7 +98,7 @@ export function tagShareContent(tag: {
   readonly name: string;
   readonly viewCount: number;
 }): ShareContent {
-  const url = tagShareUrl(tag.id);
+  const url = tagShareUrl(tag.id, tag.name);
   return {
     type: 'tag',
     title: `#${tag.name}`,

@@ -139,7 +139,7 @@ function OwnPage({ url, onLink }: OwnPageProps) {
   useEffect(() => {
     const stop = new AbortController();
     const fresh = new URL(url);
-    fresh.searchParams.set('t', String(Date.now()));
+    fresh.searchParams.set('t', String(Math.trunc(Date.now() / 1000)));
     transfer({ method: 'GET', url: fresh.href, signal: stop.signal }).then(
       ({ body }) => setLoaded({ attempt, html: `${String(body)}<script src="${linkReporter}"></script>` }),
       () => {

@@ -20,9 +20,9 @@ class FollowController extends ToggleController<number, { readonly following: bo
   override build() {
     this.ref.onDispose(
       AppEventBus.listen(userBlockChanged, ({ userId, blocked }) => {
-        // Blocking also unfollows on the service.
         if (blocked) this.change(userId, { following: false });
-        void container.controller(authControllerProvider).refreshUserDeduped();
+        const ended = blocked ? endFollow(userId) : Promise.resolve();
+        void ended.then(() => container.controller(authControllerProvider).refreshUserDeduped());
       }),
     );
     return super.build();
@@ -62,6 +62,12 @@ export const followControllerProvider = controllerProvider(
   'followControllerProvider',
   () => new FollowController(),
 );
+
+/** Blocking somebody usually unfollows them, but not on every service. */
+async function endFollow(userId: number): Promise<void> {
+  const profile = await PeopleRepository.getUserProfile(userId);
+  if (profile.success && profile.data.following) await PeopleRepository.toggleUserFollow(userId);
+}
 
 /** The follower count, corrected if the viewer has followed or unfollowed since the record was loaded. */
 export function useFollowerCount(user: UserProfile | undefined): number {

@@ -78,7 +78,8 @@ class PeopleCalls extends BaseRepository {
 
   async addToBlacklist(targetUserId: number) {
     const result = await this.post(`${blacklist}/add`, parseDone, { targetUserId });
-    if (result.success && result.data) TrackingService.track('user_block', { target_user_id: targetUserId });
+    if (result.success && result.data)
+      TrackingService.track('user_block', { target_user_id: String(targetUserId) });
     return result;
   }
 

@@ -242,9 +242,25 @@ export function postOfWork(work: Work): Post {
   return { ...post, linkedRoles: work.roles.map((role) => toLinkedRole(parseRole(role))) };
 }
 
-/** The request body for new and edited works. All pictures must be uploaded. */
-export function requestBodyOf(post: Post): JsonMap {
+/** The request body for a new work. All pictures must be uploaded. */
+export function publishBodyOf(post: Post): JsonMap {
+  const { tags, sourceAuthor, ...body } = updateBodyOf(post);
+  const isFromStudio = imagesOf(post).some((image) => image.isFromStudio);
+  return {
+    type: 1,
+    ...body,
+    ...(tags !== null && { tags }),
+    isZenvaAi: false,
+    ...(sourceAuthor !== null && { sourceAuthor }),
+    source: isFromStudio ? 'studio' : 'local',
+    requestId: post.requestId,
+  };
+}
+
+/** The request body for an edited work. All pictures must be uploaded. */
+export function updateBodyOf(post: Post) {
   const { title, intro, statement } = post;
+  const tags = collectPublishTags(post).map(({ id, name }) => (id === undefined ? { name } : { id }));
   const now = Date.now() * 1000;
   return {
     title,
@@ -256,7 +272,7 @@ export function requestBodyOf(post: Post): JsonMap {
       const { imageUrl, objectKey, isZenvaAi, coverWidth, coverHeight } = block;
       return { type: 2, ...place, imageUrl, objectKey, isZenvaAi, coverWidth, coverHeight };
     }),
-    tags: collectPublishTags(post).map(({ id, name }) => (id === undefined ? { name } : { id })),
+    tags: tags.length > 0 ? tags : null,
     visibility: post.visibility,
     aiUsed: post.aiGenerated,
     originalityType: statement.sourceDeclaration ? 2 : 1,

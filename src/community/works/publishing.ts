@@ -13,7 +13,8 @@ import type { OpenDraft } from '../drafts.ts';
 import {
   imagesOf,
   isImage,
-  requestBodyOf,
+  publishBodyOf,
+  updateBodyOf,
   toDraftPayload,
   type ImageBlock,
   type Post,
@@ -206,12 +207,23 @@ function taskOf(post: Post): PublishTask {
   };
 }
 
+/** Posts can't change these, but services expect the keys. */
+const unchanged = {
+  coverUrl: null,
+  resourceUrls: null,
+  coverObjectKey: null,
+  resourceObjectKeys: null,
+  videoUrl: null,
+  categoryId: null,
+  isZenvaAi: null,
+};
+
 /** Resolves to the work's id. */
 async function send(job: Job): Promise<number> {
-  const { editingWorkId, requestId } = job.post;
-  const body = requestBodyOf(job.post);
+  const { editingWorkId } = job.post;
+  const update = (id: number) => WorkRepository.updateWork(id, { ...unchanged, ...updateBodyOf(job.post) });
   if (editingWorkId !== undefined) {
-    const changed = await WorkRepository.updateWork(editingWorkId, body);
+    const changed = await update(editingWorkId);
     const isGone = !changed.success && changed.code === 404;
     if (!isGone) {
       dataOf(changed, '编辑失败');
@@ -220,11 +232,9 @@ async function send(job: Job): Promise<number> {
     // The work was deleted meanwhile: publish the post as a new one.
     job.post = { ...job.post, editingWorkId: undefined };
   }
-  const source = imagesOf(job.post).some(({ isFromStudio }) => isFromStudio) ? 'studio' : 'local';
-  const published = await WorkRepository.publishWork({ ...body, type: 1, source, requestId });
-  const workId = dataOf(published, '发布失败');
+  const workId = dataOf(await WorkRepository.publishWork(publishBodyOf(job.post)), '发布失败');
   // An earlier attempt may have published older content.
-  if (job.wasSentBefore) dataOf(await WorkRepository.updateWork(workId, body), '编辑失败');
+  if (job.wasSentBefore) dataOf(await update(workId), '编辑失败');
   return workId;
 }
 

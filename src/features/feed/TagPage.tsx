@@ -5,7 +5,7 @@ import { WorkCard } from '../../community/works/WorkCard.tsx';
 import { WorkCards } from '../../community/works/WorkCards.tsx';
 import type { WorkViewModel } from '../../community/works/works.ts';
 import { formatCount } from '../../core/format.ts';
-import { parseIntLenient } from '../../core/json.ts';
+import { asJsonMap, extractItemsList, parseIntLenient, trimToNull, type JsonMap } from '../../core/json.ts';
 import { popOrGoHome } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import type { PagedListState } from '../../data/pagedList.ts';
@@ -55,9 +55,11 @@ function NamedTag({ name }: { readonly name: string }) {
   );
 }
 
-function KnownTag({ name, tagId }: { readonly name: string; readonly tagId: number }) {
+function KnownTag({ name: givenName, tagId }: { readonly name: string; readonly tagId: number }) {
   const count = (key: string) => parseIntLenient(body?.[key]) ?? 0;
   const { body, hasFailed } = useSelected(tagFeedControllerProvider(tagId, 'hot'), headOf);
+  // Older shared links only have the id.
+  const name = (body && tagNameIn(body, tagId)) ?? givenName;
   const views = count('tagViewCount');
   const share = () => {
     const content = tagShareContent({ id: tagId, name, viewCount: views });
@@ -84,6 +86,12 @@ function KnownTag({ name, tagId }: { readonly name: string; readonly tagId: numb
       )}
     />
   );
+}
+
+function tagNameIn(works: JsonMap, tagId: number): string | null {
+  const tags = extractItemsList(works).flatMap((work) => (Array.isArray(work.tags) ? work.tags : []));
+  const known = tags.map(asJsonMap).find((tag) => parseIntLenient(tag?.id) === tagId);
+  return trimToNull(known?.name);
 }
 
 const headOf = ({ body, errorMessage }: PagedListState<WorkViewModel>) => ({

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, type ReactNode } from 'react';
 import { MdFavorite, MdPersonAdd, MdSms, MdStar } from 'react-icons/md';
 import emptyPicture from '../../assets/empty-messages.svg';
+import flame from '../../assets/flame.svg';
 import {
   NotificationType,
   type NotificationItem,
@@ -10,6 +11,7 @@ import {
   notificationUnreadCountProvider,
   refreshUnreadCount,
 } from '../../community/messages/unreadCounts.ts';
+import { isForegroundProvider } from '../../core/foreground.ts';
 import { openLocation } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
@@ -68,16 +70,19 @@ export function MessagesPage() {
   const counts = useValue(notificationUnreadCountProvider);
   const list = useValue(official);
   const messages = container.controller(official);
+  const isForeground = useValue(isForegroundProvider);
   const isCovered = useIsCovered();
-  const isShown = usePageLocation() === '/message' && !isCovered;
+  const isShown = usePageLocation() === '/message' && !isCovered && isForeground;
   const refresh = () => {
     void refreshUnreadCount();
     return messages.refresh();
   };
 
   useEffect(() => {
-    if (isShown) void refreshUnreadCount();
-  }, [isShown]);
+    if (!isShown) return;
+    void refreshUnreadCount();
+    void messages.renew();
+  }, [isShown, messages]);
   const unread = counts.officialUnreadCount;
   const hasNews = unread > list.items.filter(({ isRead }) => !isRead).length;
   const showNews = useEffectEvent(() => hasNews && void messages.renew());
@@ -86,7 +91,10 @@ export function MessagesPage() {
   return (
     <div className={styles.page}>
       <header className={styles.header}>
-        <h1>消息</h1>
+        <h1>
+          消息
+          <img src={flame} alt="" />
+        </h1>
         <nav aria-label="互动消息">
           {entries.map(({ label, icon, color, counter, path }) => (
             <button key={label} onClick={() => void openLocation(path)}>

@@ -3,7 +3,7 @@ import { TrackingService } from '../../core/analytics.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller, controllerProvider } from '../../core/state.ts';
 import type { PushEnvelope } from './envelope.ts';
-import { isForegroundProvider } from './foreground.ts';
+import { isForegroundProvider } from '../../core/foreground.ts';
 
 const displayMs = 4000;
 

@@ -11,7 +11,7 @@ import { isOffline, networkControllerProvider } from '../../data/network.ts';
 import type { ApiFailure } from '../../data/repository.ts';
 import { apiBaseUrl } from '../../data/server.ts';
 import { parsePushEnvelope, type PushEnvelope } from './envelope.ts';
-import { isForegroundProvider } from './foreground.ts';
+import { isForegroundProvider } from '../../core/foreground.ts';
 import { showNews } from './news.ts';
 import { pushDeviceRegistration } from './pushDevices.ts';
 import { summarizePushPayload } from './pushLog.ts';

@@ -11,7 +11,7 @@ import { container } from '../../core/state.ts';
 import { isOffline, networkControllerProvider } from '../../data/network.ts';
 import type { PushEnvelope } from './envelope.ts';
 import { AliyunPushGateway } from './gateway.ts';
-import { isForegroundProvider } from './foreground.ts';
+import { isForegroundProvider } from '../../core/foreground.ts';
 import { showNews } from './news.ts';
 import { isUsable, pushDeviceRegistration } from './pushDevices.ts';
 import { retryDelay } from './retryDelay.ts';
@@ -50,7 +50,12 @@ class RemotePushController {
     container.listen(currentUserIdProvider, check);
     container.listen(networkControllerProvider, check);
     // The user may have changed the permission in the system's settings.
-    container.listen(isForegroundProvider, (isForeground) => isForeground && check());
+    container.listen(isForegroundProvider, (isForeground) => {
+      if (!isForeground) return;
+      check();
+      // The push socket does this, too, but can't always connect.
+      container.controller(notificationUnreadCountProvider).refreshSoon();
+    });
     check();
   }
 
@@ -124,9 +129,13 @@ class RemotePushController {
 
   async #receive(envelope: PushEnvelope): Promise<void> {
     const userId = currentUser();
-    // In the background, the system shows the message.
-    if (userId === undefined || !container.read(isForegroundProvider)) return;
-    await showNews(userId, [envelope], () => currentUser() === userId);
+    if (userId === undefined) return;
+    if (container.read(isForegroundProvider)) {
+      await showNews(userId, [envelope], () => currentUser() === userId);
+    } else {
+      // The system has shown it, so the socket's copy mustn't show again.
+      await markSeen(userId, [envelope.notificationId]);
+    }
   }
 
   #open(envelope: PushEnvelope): void {

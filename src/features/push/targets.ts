@@ -74,7 +74,7 @@ function resolveLink(link: string): PushTarget | undefined {
   const url = URL.parse(link);
   if (!url) {
     if (!link.startsWith('/')) return undefined;
-    const location = isAllowedFromOutside(link) ? link : parseDeepLink(link);
+    const location = parseDeepLink(link) ?? (isAllowedFromOutside(link) ? link : undefined);
     return location === undefined ? undefined : { location };
   }
   if (url.protocol !== 'zenva:' && !isOwnWebPage(url)) return undefined;

@@ -160,9 +160,13 @@ class RoleEditorController extends Controller<RoleEditorState> {
     // Stores the request id first, so that the service recognises a retry even from another tab.
     await draft.flush();
     const body = requestBodyOf(this.state);
-    const role = dataOf(await RoleRepository.saveRole(roleId, body));
+    // With the id of an earlier attempt, a service could ignore what has changed since.
+    const update = async (id: string) =>
+      dataOf(await RoleRepository.saveRole(id, { ...body, requestId: crypto.randomUUID() }));
+    if (roleId !== undefined) return update(roleId);
+    const role = dataOf(await RoleRepository.saveRole(undefined, body));
     // The service answers a repeated request with the first version, which may be older than the form.
-    return wasSentBefore ? dataOf(await RoleRepository.saveRole(role.roleId, body)) : role;
+    return wasSentBefore ? update(role.roleId) : role;
   }
 
   change(changes: Partial<RoleForm>): void {

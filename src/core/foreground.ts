@@ -1,4 +1,4 @@
-import { Controller, controllerProvider } from '../../core/state.ts';
+import { Controller, controllerProvider } from './state.ts';
 
 /** Whether the app is visible. It needn't have the focus. */
 export const isForegroundProvider = controllerProvider(
