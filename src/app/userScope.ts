@@ -9,7 +9,7 @@ export const userScope: readonly UserScopedService[] = [
     label: '画布缓存',
     async bind(userId) {
       await openAccountCanvases(userId);
-      setTimeout(() => void finishCanvasWork(), 5000);
+      setTimeout(() => void tidyDrawingFiles(), 5000);
     },
     isRequired: true,
     prepareForLogout: closeOpenCanvas,
@@ -25,9 +25,11 @@ export const userScope: readonly UserScopedService[] = [
 ];
 
 /** Runs in the background, so that it doesn't delay the start. */
-async function finishCanvasWork(): Promise<void> {
+async function tidyDrawingFiles(): Promise<void> {
   const { finishInterruptedWork } = await import('../canvas/documents/canvasLifecycle.ts');
   await finishInterruptedWork();
   const { shrinkFilms } = await import('../canvas/documents/playback/budget.ts');
+  const { BrushLibrary } = await import('../brush/store/library.ts');
+  await new BrushLibrary().removeUnusedImages();
   await shrinkFilms();
 }

@@ -244,6 +244,16 @@ test('removing a brush deletes its files, and the tool falls back to the default
   expect((await loadInitialBrush(2)).properties.brushId).toBe('export_硬笔_基础');
 });
 
+test('pictures that an interrupted import has left are removed, those of brushes stay', async () => {
+  const heads = joinPath(folders.support, 'user_brush_heads');
+  const brushId = await library.add('pencil', '我的铅笔', { imagePNGData: head() });
+  await library.change('export_铅笔_2B铅笔', { dualBrush: { imagePNGData: head() } });
+  await writeFile(joinPath(heads, `${crypto.randomUUID()}.png`), head());
+  await library.removeUnusedImages();
+  expect(await listFolder(heads)).toHaveLength(2);
+  expect((await choose(brushId)).properties.imagePath).toBeDefined();
+});
+
 test('a built-in brush can lose a setting, and be reset', async () => {
   const brushId = 'export_铅笔_2B铅笔';
   await library.rename(brushId, '草稿');

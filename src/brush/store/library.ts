@@ -4,7 +4,7 @@ import { AppLogger } from '../../core/log.ts';
 import { StorageBox } from '../../core/storage.ts';
 import { readBrush, type Brush } from '../model/brush.ts';
 import type { BrushTool } from '../model/tool.ts';
-import { imageFilesOf, storeImages } from './rasterFiles.ts';
+import { imageFilesOf, removeUnusedImages, storeImages } from './rasterFiles.ts';
 import { builtInGroups, isBuiltIn, type BrushGroup, type LibraryBrush } from './builtIn.ts';
 
 type Records<T> = Readonly<Record<string, T>>;
@@ -155,6 +155,12 @@ export class BrushLibrary {
       byBrushId: without(stored.byBrushId),
       eraserByBrushId: without(stored.eraserByBrushId),
     }));
+  }
+
+  /** Removes what an interrupted import has left. */
+  async removeUnusedImages(): Promise<void> {
+    await importOldFile();
+    await removeUnusedImages(() => box.get(recordKey));
   }
 
   /** If the record can't be read, the built-in brushes still work. */

@@ -1,5 +1,5 @@
 import { asJsonMap, type JsonMap } from '../../core/json.ts';
-import { folders, joinPath, removeFile, writeFile } from '../../core/files.ts';
+import { fileName, folders, joinPath, listFolder, removeFile, writeFile } from '../../core/files.ts';
 import type { Brush } from '../model/brush.ts';
 
 /* Files with the user's own heads and textures. Each file belongs to one brush, and is never overwritten. */
@@ -13,10 +13,32 @@ const pictureFolders = {
  * Moves the pictures of brushes into files, and passes the brushes with their paths to `store`. If anything fails, the
  * new files are deleted.
  */
-export async function storeImages(
+export function storeImages(
   brushes: readonly Brush[],
   store: (filed: readonly Brush[]) => Promise<void>,
   ownFiles: readonly string[] = [],
+): Promise<void> {
+  return navigator.locks.request(lockName, { mode: 'shared' }, () => writeImages(brushes, store, ownFiles));
+}
+
+const lockName = 'brush images';
+
+/** Removes the files that no brush uses: a tab may have closed before it stored their brushes. */
+export function removeUnusedImages(readLibrary: () => Promise<unknown>): Promise<void> {
+  return navigator.locks.request(lockName, async () => {
+    const library = await readLibrary();
+    if (library === undefined) return;
+    // As text, since even a damaged brush may keep its pictures.
+    const text = JSON.stringify(library);
+    const files = (await Promise.all(Object.values(pictureFolders).map(listFolder))).flat();
+    for (const { path } of files) if (!text.includes(fileName(path))) await removeFile(path);
+  });
+}
+
+async function writeImages(
+  brushes: readonly Brush[],
+  store: (filed: readonly Brush[]) => Promise<void>,
+  ownFiles: readonly string[],
 ): Promise<void> {
   const written: string[] = [];
   try {
