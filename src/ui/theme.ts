@@ -57,13 +57,16 @@ export function adaptiveValue<T>(layout: Layout, compact: T, expanded: T, expand
   return layout.isLandscape ? (expandedLandscape ?? expanded) : expanded;
 }
 
-export function feedColumnCount({ isExpanded, isLandscape }: Layout): number {
-  if (!isExpanded) return 2;
-  return isLandscape ? 4 : 3;
-}
-
 const feedMargins = 16;
 const feedGap = 8;
+
+/** More columns if the window is low, so that it shows whole pictures, unless the cards would become tiny. */
+export function feedColumnCount({ width, height, isExpanded, isLandscape }: Layout): number {
+  const usual = !isExpanded ? 2 : isLandscape ? 4 : 3;
+  const forWholePictures = Math.ceil(width / (0.45 * height));
+  const atMost = Math.floor((width - feedMargins) / 150);
+  return Math.max(usual, Math.min(forWholePictures, atMost));
+}
 
 export function feedItemWidth(layout: Layout): number {
   const columns = feedColumnCount(layout);

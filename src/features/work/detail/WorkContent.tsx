@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useState, type CSSProperties } from 'react';
 import { MdExpandLess, MdExpandMore } from 'react-icons/md';
 import { isLoggedIn } from '../../../account/session/authController.ts';
 import { openTagPage } from '../../../community/pageLinks.ts';
@@ -37,7 +37,7 @@ export function WorkMedia({ view, onDoubleTap }: WorkMediaProps) {
     });
   };
   return (
-    <div className={styles.media}>
+    <div>
       {work?.videoUrl && (
         <div className={styles.film} style={{ aspectRatio: blocks[0]?.aspectRatio ?? 16 / 9 }}>
           <AppVideoPlayer source={work.videoUrl} coverUrl={coverUrl} isActive mode="controlled" />
@@ -62,9 +62,13 @@ interface PictureProps extends Pick<WorkMediaProps, 'onDoubleTap'> {
   readonly onTap: (url: string) => void;
 }
 
+/** Width divided by height. Longer pictures are comic strips. */
+const narrowestRatio = 0.4;
+
 function Picture({ block, onTap, onDoubleTap }: PictureProps) {
   const url = block.imageUrl!;
-  const [ratio, setRatio] = useState(block.aspectRatio);
+  const [givenRatio, setRatio] = useState(block.aspectRatio);
+  const ratio = givenRatio ?? 3 / 4;
   const tap = useTaps({ onTap: () => onTap(url), onDoubleTap });
   const cardWidth = coverPixels(useLayout());
   const isOnCard = pictureInMemory({ url, width: cardWidth }) !== undefined;
@@ -72,12 +76,13 @@ function Picture({ block, onTap, onDoubleTap }: PictureProps) {
     <button
       className={styles.picture}
       aria-label="查看大图"
-      style={{ aspectRatio: ratio ?? 3 / 4 }}
+      // Comic strips are made for scrolling, so they keep the whole width.
+      style={{ aspectRatio: ratio, '--ratio': ratio < narrowestRatio ? 100 : ratio } as CSSProperties}
       onClick={tap}
       // Take the aspect ratio from the loaded picture if it was unknown.
       onLoadCapture={({ target }) => {
         const { naturalWidth, naturalHeight } = target as HTMLImageElement;
-        if (ratio === undefined && naturalHeight > 0) setRatio(naturalWidth / naturalHeight);
+        if (givenRatio === undefined && naturalHeight > 0) setRatio(naturalWidth / naturalHeight);
       }}
     >
       <AppCachedImage

@@ -27,7 +27,7 @@ interface WorkDetailPageProps {
 
 export function WorkDetailPage({ id, highlightCommentId, highlightParentId, preview }: WorkDetailPageProps) {
   const { value: work, error, isLoading } = useValue(workDetailControllerProvider(id));
-  const { isExpanded, isLandscape } = useLayout();
+  const { isLandscape } = useLayout();
   const view = viewOf(id, work, preview);
   useLeaveIfGone(Number(id), view.authorId);
   useDwellTime(id, preview);
@@ -65,7 +65,7 @@ export function WorkDetailPage({ id, highlightCommentId, highlightParentId, prev
       </AppPageFrame>
     );
   }
-  return isExpanded && isLandscape ? <LandscapeLayout view={view} /> : <PortraitLayout view={view} />;
+  return isLandscape ? <LandscapeLayout view={view} /> : <PortraitLayout view={view} />;
 }
 
 /** Reports how long the user looked at the work, for recommendations. */
