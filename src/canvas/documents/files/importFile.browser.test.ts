@@ -124,6 +124,20 @@ const largePsd = async () => {
 };
 const layersOf = (count: number) => Array.from({ length: count }, (_, i) => ({ id: `l${i}` }));
 
+/** All layers name the same large picture. */
+const endless = () => {
+  const layers = layersOf(6);
+  const resourceEntries = layers.map(({ id }) => ({
+    archivePath: 'layers/files/a.png',
+    logicalKey: `layer_image:${id}`,
+  }));
+  return project({
+    'manifest.json': json({ canvasWidth: 60, canvasHeight: 40, resourceEntries }),
+    'layers/layers.json': json({ layers }),
+    'layers/files/a.png': new Uint8Array(20 * 1024 ** 2),
+  });
+};
+
 test.each<readonly [string, string, () => Blob | Promise<Blob>, string]>([
   ['a file that is no archive', 'a.zenva', () => new Blob(['hello']), '损坏'],
   ['a truncated archive', 'a.zenva', async () => (await project()).slice(0, 900), '损坏'],
@@ -147,6 +161,7 @@ test.each<readonly [string, string, () => Blob | Promise<Blob>, string]>([
     () => project({ 'layers/layers.json': json({ layers: layersOf(2000) }) }),
     '图层过多',
   ],
+  ['a small project that would fill the device', 'a.zenva', endless, '文件过大'],
   ['another type of file', 'a.PNG', () => new Blob([paint]), '请选择'],
   ['a file that is no PSD', 'a.psd', () => new Blob([paint]), '有效的 PSD'],
   ['a truncated PSD', 'a.psd', () => somePsd.slice(0, 200), 'PSD 文件已损坏'],

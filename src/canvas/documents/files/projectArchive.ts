@@ -1,4 +1,5 @@
 import { readBytes, readFile, writeFile } from '../../../core/files.ts';
+import { Problem } from '../../../core/problem.ts';
 import { answerTask } from '../../../core/task.ts';
 import { openZip, writeZip } from '../../../core/zip.ts';
 
@@ -23,6 +24,10 @@ export interface ArchiveEntry {
 /** In the order of the requested names; undefined for a missing file. */
 export type ArchiveTexts = readonly (string | undefined)[];
 
+/** Pictures hardly get smaller in an archive. A small file that would fill the device is an attack. */
+const largestGrowth = 100 * 1024 ** 2;
+const highestRatio = 20;
+
 async function work(task: ArchiveTask): Promise<ArchiveTexts | Blob> {
   if (task.action === 'pack') {
     const files = task.entries.map(({ name, text, from }) => ({
@@ -32,8 +37,11 @@ async function work(task: ArchiveTask): Promise<ArchiveTexts | Blob> {
     }));
     return writeZip(files);
   }
-  const archive = await openZip((await readFile(task.path))!);
+  const file = (await readFile(task.path))!;
+  const archive = await openZip(file);
   if (task.action === 'extract') {
+    const size = task.files.reduce((sum, { name }) => sum + (archive.get(name)?.size ?? 0), 0);
+    if (size > largestGrowth + file.size * highestRatio) throw new Problem('文件过大，无法导入');
     for (const { name, to } of task.files) {
       const entry = archive.get(name);
       if (entry) await writeFile(to, await entry.read());
