@@ -6,8 +6,8 @@ import type { IncomingFileCalls, IncomingFileNotices, OpenedFile } from '../core
 import { NoticeSlot } from '../ui/notices.tsx';
 import { IncomingFileService } from './incomingFiles.ts';
 
-async function given(name: string): Promise<OpenedFile> {
-  const path = joinPath(folders.temporary, `${crypto.randomUUID()}.bin`);
+async function given(name: string, extension = 'bin'): Promise<OpenedFile> {
+  const path = joinPath(folders.temporary, `${crypto.randomUUID()}.${extension}`);
   await writeFile(path, 'x');
   return { path, name };
 }
@@ -17,7 +17,7 @@ test('a file that can’t be opened is refused with a message, and removed', asy
   host.connect(app);
   app.connect(host);
   const channel = host.channel<IncomingFileNotices, IncomingFileCalls>('zenva.art/incoming_file');
-  const first = await given('画.ZENVA');
+  const first = await given('画', 'ZENVA');
   channel.answer({ getPending: () => first });
   const screen = await render(<NoticeSlot />);
   await IncomingFileService.init();

@@ -51,7 +51,9 @@ class IncomingFiles {
 
 export const IncomingFileService = new IncomingFiles();
 
-async function open({ path, name = fileName(path) }: OpenedFile): Promise<void> {
+async function open({ path, name: given }: OpenedFile): Promise<void> {
+  // Some apps pass on names without an extension.
+  const name = given ? given + (fileExtension(given) ? '' : fileExtension(path)) : fileName(path);
   const hasBrushes = fileExtension(name) === '.qtm';
   if (!hasBrushes && !canImport(name)) showErrorToast('无法识别的文件类型');
   else if (container.read(currentUserIdProvider) === undefined) showErrorToast('请先登录后再打开文件');

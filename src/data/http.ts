@@ -34,6 +34,8 @@ export interface ApiRequest {
   readonly preserveAuthorization?: boolean | undefined;
   readonly signal?: AbortSignal | undefined;
   readonly timeout?: number | undefined;
+  /** Resolves to the whole reply, with what stands beside "data". */
+  readonly keepsEnvelope?: boolean | undefined;
 }
 
 const authPaths = [
@@ -159,7 +161,7 @@ async function send(
   });
   network().noteOutcome();
   const refusal = refusalIn(reply);
-  if (!refusal) return dataOf(reply);
+  if (!refusal) return request.keepsEnvelope ? reply.body : dataOf(reply);
   if (generation === session.generation) handleSessionCode(refusal.code, request.path);
   throw new TransportError('badResponse', refusal.message, { reply, cause: refusal });
 }

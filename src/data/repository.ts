@@ -38,7 +38,10 @@ export interface CursorPage<T> {
   readonly body: JsonMap;
 }
 
-type RequestOptions = Pick<ApiRequest, 'headers' | 'preserveAuthorization' | 'signal' | 'timeout'>;
+type RequestOptions = Pick<
+  ApiRequest,
+  'headers' | 'preserveAuthorization' | 'signal' | 'timeout' | 'keepsEnvelope'
+>;
 
 /** The base of all repositories. Its calls never throw. */
 export class BaseRepository {

@@ -129,6 +129,19 @@ describe('pixels stay with their layer', () => {
   });
 });
 
+test('a layer without a position takes the one of the layer stack', async () => {
+  const page = await Page.open();
+  page.paint(1, 'red', 5);
+  const { dirtyLayers, layerStack, ...request } = await page.request();
+  const reply = await saveCheckpoint({
+    ...request,
+    dirtyLayers: dirtyLayers!.map(({ layerId, imagePath }) => ({ layerId, imagePath })),
+    layerStack: layerStack!.map((entry) => ({ ...entry, imageOffsetX: 5, imageOffsetY: 10 })),
+  });
+  expect(reply).toMatchObject({ saved: true });
+  expect(await shown()).toEqual(['red 5']);
+});
+
 test('when an undo brings back a layer, its pixels are requested, and nothing is saved without them', async () => {
   const page = await Page.open();
   page.paint(1, 'red', 5);
@@ -170,6 +183,10 @@ describe('a save that fails leaves the last one as it was', () => {
       ({ dirtyLayers }) => ({
         dirtyLayers: [...dirtyLayers!, { layerId: 9, imagePath: '/temporary/none.png' }],
       }),
+    ],
+    [
+      'DIRTY_LAYER_INVALID',
+      ({ dirtyLayers }) => ({ dirtyLayers: dirtyLayers!.map(({ layerId }) => ({ layerId, imagePath: '' })) }),
     ],
     ['LAYER_STACK_NOT_READY', () => ({ layerStack: [] })],
     [

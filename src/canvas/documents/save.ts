@@ -20,6 +20,7 @@ import {
   checkpointSlotPath,
   validateLayerPng,
   withOffset,
+  type ImageOffset,
 } from '../layers/layerImages.ts';
 import { bestLayerName, LayerInfo, layerExpectsPixels, newLayerId } from '../layers/layerRecord.ts';
 import { changeLayers, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
@@ -128,11 +129,17 @@ async function commit(request: ReadSaveRequest): Promise<boolean> {
   if (!sessions.has(canvasId)) await removeOldPictures(canvasId, stored);
   const ids = matchLayers(canvasId, stack, stored);
   const staged = new Map<string, Staged>();
-  for (const dirty of dirtyLayers) {
-    const id = ids.get(dirty.layerId);
-    if (!id) throw new SaveError('LAYER_MAPPING_MISSING', `缺少图层映射 sdkLayerId=${dirty.layerId}`);
-    const current = stored?.layers.find((layer) => layer.id === id)?.imagePath;
-    staged.set(id, await stage(dirty, checkpointSlotPath(canvasId, id, current)));
+  for (const { layerId, imagePath, ...given } of dirtyLayers) {
+    if (layerId <= 0 || !imagePath) throw new SaveError('DIRTY_LAYER_INVALID', '脏层参数非法');
+    const id = ids.get(layerId);
+    if (!id) throw new SaveError('LAYER_MAPPING_MISSING', `缺少图层映射 sdkLayerId=${layerId}`);
+    const known = stored?.layers.find((layer) => layer.id === id);
+    const entry = stack.find((candidate) => candidate.layerId === layerId);
+    const offset = {
+      offsetX: given.offsetX ?? entry?.imageOffsetX ?? known?.offsetX ?? 0,
+      offsetY: given.offsetY ?? entry?.imageOffsetY ?? known?.offsetY ?? 0,
+    };
+    staged.set(id, await stage(imagePath, offset, checkpointSlotPath(canvasId, id, known?.imagePath)));
   }
   await checkPictures(stack, ids, staged, stored);
   await beginWork(canvasId, 'preview');
@@ -157,20 +164,16 @@ async function removeOldPictures(canvasId: string, stored: CanvasLayers | undefi
   }
 }
 
-async function stage(
-  { layerId, imagePath: from, offsetX, offsetY }: ReadSaveRequest['dirtyLayers'][number],
-  imagePath: string,
-): Promise<Staged> {
-  if (layerId <= 0 || !from) throw new SaveError('DIRTY_LAYER_INVALID', '脏层参数非法');
+async function stage(from: string, offset: ImageOffset, imagePath: string): Promise<Staged> {
   const png = await readFile(from);
   if (!png) throw new SaveError('DIRTY_TEMP_MISSING', `临时图层文件缺失 path=${from}`);
   if (png.size === 0) throw new SaveError('DIRTY_PNG_EMPTY', `脏层 PNG 为空 path=${from}`);
   const path = resolveStoredPath(imagePath);
   try {
-    await writeFile(path, withOffset(png, { offsetX, offsetY }));
+    await writeFile(path, withOffset(png, offset));
     const written = await validateLayerPng(path);
     if (!written) throw new Error('暂存图层 PNG 校验失败');
-    return { imagePath, offsetX, offsetY, imageWidth: written.width, imageHeight: written.height };
+    return { imagePath, ...offset, imageWidth: written.width, imageHeight: written.height };
   } catch (error) {
     throw new SaveError('LAYER_WRITE_FAILED', `暂存图层失败 path=${path}`, error);
   }

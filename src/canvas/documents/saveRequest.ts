@@ -1,19 +1,29 @@
 import * as v from 'valibot';
 import { isPlainName } from '../../core/files.ts';
+import { asJsonMap } from '../../core/json.ts';
 import { requiredInteger } from '../../data/schema.ts';
 
 const optionalNumber = v.nullish(requiredInteger);
 const optionalFlag = v.nullish(v.boolean());
 
-/** A layer whose pixels have changed since the last save. */
+/** Ignores everything but maps. */
+const mapsOf = <T extends v.GenericSchema>(entry: T) =>
+  v.pipe(
+    v.custom<readonly v.InferInput<T>[]>(Array.isArray),
+    v.transform((list) => list.filter(asJsonMap)),
+    v.array(entry),
+  );
+
+/** A layer whose pixels have changed since the last save. Without an id or a file, the save fails. */
 const dirtyLayerSchema = v.object({
   /** The engine's id. */
-  layerId: requiredInteger,
+  layerId: v.fallback(requiredInteger, 0),
   /** A PNG that the page has written for this save. For a cleared layer, it is small and transparent. */
-  imagePath: v.string(),
-  offsetX: v.nullish(requiredInteger, 0),
+  imagePath: v.fallback(v.string(), ''),
+  /** If these are missing, those of the layer stack count. */
+  offsetX: optionalNumber,
   /** Distance between the lower edges of the document and the picture. */
-  offsetY: v.nullish(requiredInteger, 0),
+  offsetY: optionalNumber,
 });
 
 const stackEntrySchema = v.object({
@@ -26,6 +36,8 @@ const stackEntrySchema = v.object({
   isLayerGroup: optionalFlag,
   name: v.nullish(v.string(), ''),
   alpha: v.nullish(v.number()),
+  imageOffsetX: optionalNumber,
+  imageOffsetY: optionalNumber,
   /** Size of the painted area; 0 for an empty layer. */
   imageWidth: optionalNumber,
   imageHeight: optionalNumber,
@@ -41,9 +53,9 @@ const stackEntrySchema = v.object({
 export const saveRequestSchema = v.object({
   canvasId: v.nullish(v.string(), ''),
   mode: v.nullish(v.string(), 'full'),
-  dirtyLayers: v.nullish(v.array(dirtyLayerSchema), []),
+  dirtyLayers: v.nullish(mapsOf(dirtyLayerSchema), []),
   /** All layers, top first. Stored layers that are missing here are deleted. */
-  layerStack: v.nullish(v.array(stackEntrySchema), []),
+  layerStack: v.nullish(mapsOf(stackEntrySchema), []),
   background: v.nullish(
     v.object({
       r: v.nullish(v.number(), 1),

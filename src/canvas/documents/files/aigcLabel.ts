@@ -1,6 +1,6 @@
 import { checksum } from '../../../core/checksum.ts';
 import { fileName } from '../../../core/files.ts';
-import { asJsonMap, textOrEmpty, type JsonMap } from '../../../core/json.ts';
+import { asJsonMap, textOrEmpty, unwrapDataMap, type JsonMap } from '../../../core/json.ts';
 import { isPngBytes } from '../../../core/pixels/isPng.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { BaseRepository } from '../../../data/repository.ts';
@@ -15,21 +15,27 @@ const timeoutMs = 30_000;
 
 class AigcRepository extends BaseRepository {
   read = (fileNameOfResult: string) =>
-    this.get('/api/v1/comfy/aigc-info', findLabel, { fileName: fileNameOfResult }, { timeout: timeoutMs });
+    this.get(
+      '/api/v1/comfy/aigc-info',
+      findLabel,
+      { fileName: fileNameOfResult },
+      { timeout: timeoutMs, keepsEnvelope: true },
+    );
 }
 
 const repository = new AigcRepository();
 
 /** Its place in the reply depends on the service's version. */
-function findLabel(data: unknown): JsonMap | undefined {
-  const body = asJsonMap(data);
-  const normalized = asJsonMap(body?.normalized);
+export function findLabel(reply: unknown): JsonMap | undefined {
+  const body = unwrapDataMap(reply);
+  const normalized = asJsonMap(body.normalized);
   const isLabel = (map: JsonMap | undefined) => (map?.Label ?? map?.ContentProducer ?? null) !== null;
   return (
-    asJsonMap(body?.AIGC) ??
+    asJsonMap(body.AIGC) ??
     (isLabel(body) ? body : undefined) ??
     asJsonMap(normalized?.AIGC) ??
-    (isLabel(normalized) ? normalized : undefined)
+    (isLabel(normalized) ? normalized : undefined) ??
+    asJsonMap(asJsonMap(reply)?.AIGC)
   );
 }
 

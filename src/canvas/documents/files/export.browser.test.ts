@@ -12,7 +12,8 @@ import {
 } from '../../../core/files.ts';
 import { writePng } from '../../../core/pixels/png.ts';
 import { containsAigcMetadata } from '../../../media/aigcReader.ts';
-import { embedAigc } from './aigcLabel.ts';
+import type { ExportFormat, ExportMarks } from '../../../core/host/drawingPage/pictures.ts';
+import { embedAigc, findLabel } from './aigcLabel.ts';
 import { exportRequests } from './exportImage.ts';
 import {
   archiveRootOf,
@@ -39,11 +40,14 @@ const work = writePng({
 });
 const workPath = joinPath(folders.temporary, 'work.png');
 
-async function exported(format: 'png' | 'jpeg', marks = noMarks): Promise<Uint8Array<ArrayBuffer>> {
+async function exported(
+  format?: ExportFormat,
+  marks: ExportMarks = noMarks,
+): Promise<Uint8Array<ArrayBuffer>> {
   await writePassingFile(workPath, work);
   const answer = await exportRequests.exportCanvasToAlbum({
     ...session,
-    format,
+    ...(format && { format }),
     imagePath: workPath,
     ...marks,
   });
@@ -59,8 +63,8 @@ async function pixelsOf(picture: Uint8Array<ArrayBuffer>) {
 }
 
 test('a PNG without marks is exported unchanged; a JPEG is white where the drawing is transparent', async () => {
-  expect(await exported('png')).toEqual(work);
-  const jpeg = await pixelsOf(await exported('jpeg'));
+  expect(await exported()).toEqual(work);
+  const jpeg = await pixelsOf(await exported('JPEG' as ExportFormat));
   expect([jpeg.width, jpeg.height, ...jpeg.data.slice(0, 3)]).toEqual([200, 100, 255, 255, 255]);
 });
 
@@ -82,6 +86,21 @@ test('the AI mark is in the upper corner, and only on drawings made with AI', as
   expect(await cornerOf(true, true)).toBe(true);
   expect(await cornerOf(true, false)).toBe(false);
   expect(await cornerOf(false, true)).toBe(false);
+});
+
+test('the AI mark is drawn unless the page says no', async () => {
+  const { showAiWatermark, ...marks } = { ...noMarks, hasAiContent: true };
+  expect(await exported('png', marks)).toEqual(await exported('png', { ...marks, showAiWatermark }));
+});
+
+test.each([
+  [{ data: { AIGC: { Label: 1 } } }],
+  [{ data: { Label: 1 } }],
+  [{ data: { normalized: { AIGC: { Label: 1 } } } }],
+  [{ data: { normalized: { Label: 1 } } }],
+  [{ code: 0, data: {}, AIGC: { Label: 1 } }],
+])('the AI label is found wherever the service puts it: %j', (reply) => {
+  expect(findLabel(reply)).toEqual({ Label: 1 });
 });
 
 test('the AI label can be read back, and the pixels stay the same', async () => {

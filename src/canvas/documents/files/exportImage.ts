@@ -17,7 +17,8 @@ const kinds = {
 const jpegQuality = 0.95;
 
 export const exportRequests: Pick<ExportRequests, 'exportCanvasToAlbum'> = {
-  async exportCanvasToAlbum({ canvasId, format, imagePath, ...marks }) {
+  async exportCanvasToAlbum({ canvasId, format: wanted, imagePath, ...marks }) {
+    const format = wanted?.toLowerCase() === 'jpeg' ? 'jpeg' : 'png';
     const { label, extension } = kinds[format];
     const source = await readFile(imagePath);
     if (!source) return { ok: false, error: '导出源图不存在' };
@@ -67,7 +68,11 @@ async function composeExportWatermarks(
 }
 
 /** The "no AI" mark comes with the author's number, but never on a drawing made with AI. */
-export function marksOf({ hasAiContent, showAiWatermark, showAuthorWatermark }: ExportMarks): ShareMarks {
+export function marksOf({
+  hasAiContent,
+  showAiWatermark = true,
+  showAuthorWatermark,
+}: ExportMarks): ShareMarks {
   return {
     ai: hasAiContent && showAiWatermark,
     noAi: showAuthorWatermark && !hasAiContent,

@@ -72,7 +72,7 @@ export type ExportRequests = {
   }>;
   /** Adds watermarks. The page puts the result into the album, then deletes it. */
   exportCanvasToAlbum: (
-    request: PageSession & ExportMarks & { readonly format: ExportFormat; readonly imagePath: string },
+    request: PageSession & ExportMarks & { readonly format?: ExportFormat; readonly imagePath: string },
   ) => Answer<{ readonly ok: true; readonly outputPath: string; readonly message: string }>;
   /** The page puts the film into the album, then deletes it. */
   exportPlaybackToAlbum: (request: PageSession & ExportMarks) => Answer<{
@@ -109,8 +109,8 @@ export type ExportFormat = 'png' | 'jpeg';
 
 export interface ExportMarks {
   readonly hasAiContent: boolean;
-  /** Ignored without AI content. */
-  readonly showAiWatermark: boolean;
+  /** True if missing. Ignored without AI content. */
+  readonly showAiWatermark?: boolean;
   readonly showAuthorWatermark: boolean;
 }
 
