@@ -20,7 +20,7 @@ function age(time: number): void {
 }
 
 test('the files of deleted works, roles and comments are gone at once, unless something else shows them', async () => {
-  const [member] = await join(1);
+  const [member, other] = await join(2);
   const [only, shared, drawn] = [await member.picture(), await member.picture(), await member.picture()];
   const avatar = await member.picture('roles');
   const first = await member.publish({ contentBlocks: [imageBlock(only), imageBlock(shared, 2)] });
@@ -30,6 +30,8 @@ test('the files of deleted works, roles and comments are gone at once, unless so
   const all = [only, only + resized, shared, drawn, avatar];
   expect(await Promise.all(all.map(statusOf))).toEqual([200, 200, 200, 200, 200]);
   await member.post(`/works/${first}/delete-own`);
+  // Repeated by somebody else.
+  await other.post(`/works/${first}/delete-own`);
   await member.post(`/comments/${String(comment.id)}/delete`);
   await member.post(`/roles/${role}/remove-owner`);
   expect(await Promise.all(all.map(statusOf))).toEqual([404, 404, 200, 404, 404]);

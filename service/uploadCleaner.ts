@@ -31,6 +31,8 @@ const operatorReferences = `
 
 const keysIn = (text: string) => text.match(/[a-z]+\/\d+\/[\da-f]{32}\.[a-z\d]+\b(?!\.)/g) ?? [];
 
+/** Only their owner's rows refer to files: see `keyOf` in uploads.ts. */
+const ownerOf = (key: string) => Number(key.split('/')[1]);
 const originalOf = (copy: string) => copy.replace(/^smaller\/\w+/, 'uploads').replace(/\.webp$/, '');
 
 interface StoredFile {
@@ -51,13 +53,16 @@ export class UploadCleaner {
     this.#store = store;
   }
 
-  /** Deletes the person's files that this text names, and their copies, unless something else refers to them. */
-  async removeUnused(userId: number, text: string, operatorKeys = this.#operatorKeys()): Promise<void> {
+  /** Deletes the files that this text names, and their copies, unless something still refers to them. */
+  async removeUnused(text: string, operatorKeys = this.#operatorKeys()): Promise<void> {
     const sizes = await this.#namesIn('smaller');
     // From here on nothing waits, so no new reference can come in between.
-    const used = this.#keysOf(ownReferences, userId);
-    for (const key of keysIn(text)) {
-      if (used.has(key) || operatorKeys.has(key)) continue;
+    const keys = keysIn(text).filter((key) => !operatorKeys.has(key));
+    const used = new Set(
+      [...new Set(keys.map(ownerOf))].flatMap((id) => [...this.#keysOf(ownReferences, id)]),
+    );
+    for (const key of keys) {
+      if (used.has(key)) continue;
       this.#remove(`uploads/${key}`);
       for (const size of sizes) this.#remove(`smaller/${size}/${key}.webp`);
     }
@@ -69,7 +74,7 @@ export class UploadCleaner {
     const newestFirst = files.flat().toSorted((one, other) => other.changedAt - one.changedAt);
     let bytes = 0;
     const excess = newestFirst.filter(({ size }) => (bytes += size) > maxAiBytes);
-    if (excess.length > 0) await this.removeUnused(userId, excess.map(({ path }) => path).join(' '));
+    if (excess.length > 0) await this.removeUnused(excess.map(({ path }) => path).join(' '));
   }
 
   /** Deletes old files that nothing refers to, and what interrupted uploads have left. */
@@ -84,7 +89,7 @@ export class UploadCleaner {
         const files = await this.#filesIn('uploads', kind, userId);
         const old = files.filter(({ changedAt }) => changedAt < Date.now() - maxAge);
         if (old.length > 0) {
-          await this.removeUnused(Number(userId), old.map(({ path }) => path).join(' '), operatorKeys);
+          await this.removeUnused(old.map(({ path }) => path).join(' '), operatorKeys);
         }
         const originals = new Set(files.map(({ path }) => path));
         const copies = await Promise.all(sizes.map((size) => this.#filesIn('smaller', size, kind, userId)));

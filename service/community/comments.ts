@@ -133,7 +133,7 @@ export const comments: Family = (service, { guests, members }) => {
         remove(comment);
         return comment;
       });
-      if (removed) await uploads.cleaner.removeUnused(removed.user_id, removed.images);
+      if (removed) await uploads.cleaner.removeUnused(removed.images);
       return ok(context, { success: true });
     });
 };

@@ -148,7 +148,7 @@ export const roles: Family = (service, { guests, members }) => {
         userId,
       );
       if (!changed) throw noRole();
-      await uploads.cleaner.removeUnused(userId, changed.files);
+      await uploads.cleaner.removeUnused(changed.files);
       return ok(context, { role: roleOf(service, context, userId, idOf(context)) });
     });
   }

@@ -235,7 +235,7 @@ export const works: Family = (service, { members, guests }) => {
         `update works set ${abandoned} where id = ? returning video || ' ' || blocks as files`,
         workId,
       );
-      if (deleted) await uploads.cleaner.removeUnused(userId, deleted.files);
+      if (deleted) await uploads.cleaner.removeUnused(deleted.files);
       return ok(context, { success: true });
     })
     .post('/community/works/:id{\\d+}/pin', async (context) => {
