@@ -12,6 +12,9 @@ const stackedMarks = /(\p{M}{8})\p{M}+/gu;
 const maxTextLength = 100_000;
 /** Nobody searches for more, and each one costs time. */
 const maxRuns = 10;
+const maxRunLength = 20;
+/** Of one token in one text. Searching for many equal characters among thousands of them takes seconds. */
+const maxRepeats = 200;
 
 const normalize = (text: string) =>
   text.replace(stackedMarks, '$1').normalize('NFKC').toLowerCase().slice(0, maxTextLength);
@@ -34,7 +37,13 @@ export function searchTokens(text: string): string {
     const whole = given.replaceAll(signs, '');
     return whole === given ? [] : whole;
   });
-  return [...runsOf(text), ...compounds].flat().join(' ');
+  const counts = new Map<string, number>();
+  const isIndexed = (token: string) => {
+    const count = (counts.get(token) ?? 0) + 1;
+    counts.set(token, count);
+    return count <= maxRepeats;
+  };
+  return [...runsOf(text), ...compounds].flat().filter(isIndexed).join(' ');
 }
 
 /**
@@ -45,7 +54,7 @@ export function searchMatch(keyword: string): string | undefined {
   const phrases = runsOf(keyword)
     .slice(0, maxRuns)
     .map((tokens) => {
-      const whole = tokens.length > 1 ? tokens.slice(0, -1) : tokens;
+      const whole = tokens.length > 1 ? tokens.slice(0, -1).slice(0, maxRunLength) : tokens;
       return `"${whole.join(' ')}"${tokens.length > 1 ? '' : ' *'}`;
     });
   return phrases.length > 0 ? phrases.join(' AND ') : undefined;

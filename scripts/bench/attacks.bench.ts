@@ -16,6 +16,27 @@ const smallPicture = sharp({ create: { width: 60, height: 80, channels: 3, backg
   .png()
   .toBuffer();
 
+const longWork = async (author: TestDevice, text: string) => ({
+  title: '晚风',
+  contentBlocks: [
+    { type: 2, sort: 0, id: 1, imageUrl: await author.upload('works', 'image/png', await smallPicture) },
+    { type: 1, sort: 1, id: 2, text },
+  ],
+  tags: Array.from({ length: 100 }, () => ({ name: longText(10) })),
+  visibility: 1,
+  aiUsed: false,
+  originalityType: 1,
+  allowAiTraining: false,
+  allowDownload: true,
+  downloadWatermark: true,
+  sourceDeclared: false,
+});
+
+async function publish(author: TestDevice, text: string): Promise<number> {
+  const work = await longWork(author, text);
+  return ((await author.call('/community/works/publish', work)) as { readonly id: number }).id;
+}
+
 const attacks: Readonly<Record<string, Attack>> = {
   'nobody attacks': () => setTimeout(2000),
   'a role has a name of 250,000 letters': (attacker) =>
@@ -27,31 +48,27 @@ const attacks: Readonly<Record<string, Attack>> = {
       media: [],
     }),
   'long works with 100 tags are published, changed and deleted': async (attacker) => {
-    const picture = await attacker.upload('works', 'image/png', await smallPicture);
-    const work = () => ({
-      title: '晚风',
-      contentBlocks: [
-        { type: 2, sort: 0, id: 1, imageUrl: picture },
-        { type: 1, sort: 1, id: 2, text: longText(19_900) },
-      ],
-      tags: Array.from({ length: 100 }, () => ({ name: longText(10) })),
-      visibility: 1,
-      aiUsed: false,
-      originalityType: 1,
-      allowAiTraining: false,
-      allowDownload: true,
-      downloadWatermark: true,
-      sourceDeclared: false,
-    });
     for (let count = 0; count < 10; count += 1) {
-      const { id } = (await attacker.call('/community/works/publish', work())) as { readonly id: number };
-      await attacker.ask(`/community/works/${id}`, work(), undefined, 'PUT');
+      const id = await publish(attacker, longText(19_900));
+      await attacker.ask(
+        `/community/works/${id}`,
+        await longWork(attacker, longText(19_900)),
+        undefined,
+        'PUT',
+      );
       if (count % 2 === 0) await attacker.call(`/community/works/${id}/delete-own`, {});
     }
   },
   'the author of these works changes their name': async (attacker) => {
     await attacker.call('/users/profile', { nickname: '新的名字' });
     await setTimeout(2000);
+  },
+  'somebody searches for 200 equal characters, in works of 19,900': async (attacker) => {
+    for (let count = 0; count < 10; count += 1) await publish(attacker, '画'.repeat(19_900));
+    for (let count = 0; count < 30; count += 1) {
+      await attacker.call(`/community/search?type=content&keyword=${'画'.repeat(200)}`);
+      await setTimeout(100);
+    }
   },
 };
 

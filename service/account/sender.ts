@@ -13,7 +13,7 @@ const proxyHeaders = [
 
 /** Who is connected: the sender of the request, or a proxy. Samples and benches send requests without a connection. */
 function connectedAddress(context: Context): string {
-  const { incoming } = context.env as Partial<HttpBindings>;
+  const { incoming } = (context.env ?? {}) as Partial<HttpBindings>;
   return (incoming?.socket.remoteAddress ?? '::1').replace(/^::ffff:/, '');
 }
 

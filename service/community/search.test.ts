@@ -112,6 +112,8 @@ test('no text takes long to index', () => {
   for (const text of [`a${'\u0300\u0316'.repeat(60_000)}`, '\uFDFA'.repeat(80_000)]) {
     expect(searchTokens(text).length).toBeLessThanOrEqual(100_000);
   }
+  // With all of these in the index, a search for 画 × 200 took seconds.
+  expect(searchTokens('画'.repeat(20_000)).length).toBeLessThan(1000);
 });
 
 test('neither a huge name nor a long work with many tags holds up the service', async () => {

@@ -1,0 +1,49 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { median, runService } from './pages.ts';
+
+/** What people load while they look around. */
+const paths = [
+  'works/feed',
+  'works/latest-feed',
+  'works/3?view=false',
+  'comments?workId=3',
+  'search/discovery',
+  'search?type=content&keyword=猫',
+];
+const people = 16;
+const duration = 10_000;
+
+/** How many requests one process answers, with the sample community. */
+export default async function measureLoad() {
+  const folder = mkdtempSync(join(tmpdir(), 'zenvo-bench-'));
+  // The service won't start without a built app.
+  mkdirSync(join(folder, 'dist'));
+  writeFileSync(join(folder, 'dist/index.html'), '');
+  const service = await runService(folder);
+  try {
+    const times: number[] = [];
+    const end = performance.now() + duration;
+    const browse = async (_: unknown, person: number) => {
+      for (let count = person; performance.now() < end; count += 1) {
+        const start = performance.now();
+        const path = paths[count % paths.length]!;
+        const answer = await fetch(`${service.url}api/v1/community/${path}`, {
+          headers: { 'X-Device-Id': `bench-person-${person}` },
+        });
+        const { code } = (await answer.json()) as { readonly code: number };
+        if (code !== 0) throw new Error(`${path} failed with code ${code}`);
+        times.push(performance.now() - start);
+      }
+    };
+    await Promise.all(Array.from({ length: people }, browse));
+    return {
+      'requests a second': String(Math.round((1000 * times.length) / duration)),
+      [`to answer one of ${people} at the same time`]: `${median(times).toFixed(0)} ms`,
+    };
+  } finally {
+    service.stop();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
