@@ -125,10 +125,14 @@ export class Store {
       this.#database.exec('commit');
       return result;
     } catch (error) {
-      // On a full disk SQLite has already done it.
-      if (this.#database.inTransaction) this.#database.exec('rollback');
+      this.rollBack();
       throw error;
     }
+  }
+
+  /** On a full disk SQLite has already done it, and would complain. */
+  rollBack(): void {
+    if (this.#database.inTransaction) this.#database.exec('rollback');
   }
 
   close(): void {

@@ -27,7 +27,7 @@ export async function addSamples(service: Service, site: Hono): Promise<void> {
     for (const { id } of people.values()) service.sessions.endAll(id);
     store.run('commit');
   } catch (error) {
-    store.run('rollback');
+    store.rollBack();
     console.error('The samples could not be added:', error);
   }
 }
