@@ -5,6 +5,7 @@ import { setTimeout } from 'node:timers/promises';
 import sharp from 'sharp';
 import type { Tokens } from '../../service/sessions.ts';
 import { TestDevice } from '../testDevice.ts';
+import { slowJpeg } from './hostilePictures.ts';
 import { runService } from './pages.ts';
 
 type Attack = (attacker: TestDevice) => Promise<unknown>;
@@ -37,6 +38,9 @@ async function publish(author: TestDevice, text: string): Promise<number> {
   return ((await author.call('/community/works/publish', work)) as { readonly id: number }).id;
 }
 
+/** Made now, since that takes a while, too. */
+const hostilePictures = [90, 90, 90, 20_000, 20_000].map(slowJpeg);
+
 const attacks: Readonly<Record<string, Attack>> = {
   'nobody attacks': () => setTimeout(2000),
   'a role has a name of 250,000 letters': (attacker) =>
@@ -59,6 +63,8 @@ const attacks: Readonly<Record<string, Attack>> = {
       if (count % 2 === 0) await attacker.call(`/community/works/${id}/delete-own`, {});
     }
   },
+  'pictures are uploaded that take seconds or hours to decode': (attacker) =>
+    Promise.all(hostilePictures.map((picture) => attacker.upload('works', 'image/jpeg', picture))),
   'the author of these works changes their name': async (attacker) => {
     await attacker.call('/users/profile', { nickname: '新的名字' });
     await setTimeout(2000);
