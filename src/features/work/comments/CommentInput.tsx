@@ -15,6 +15,9 @@ import styles from './CommentInput.module.css';
 import { commentListControllerProvider, type CommentDraft } from './commentList.ts';
 
 const maxImages = 3;
+const maxLength = 1000;
+/** The service joins further lines. */
+const maxLines = 20;
 
 export type ReplyTarget = Required<Pick<CommentDraft, 'parentId' | 'replyTo'>>;
 
@@ -44,7 +47,12 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
   const { text, setText, images, setImages, forget } = usePersistedForm(`comment.${workId}.${answeredId}`);
   const keyboard = useKeyboardInset();
   const content = text.trim();
-  const canSend = content !== '' || images.length > 0;
+  const lineCount = content.split('\n').length;
+  const canSend = (content !== '' || images.length > 0) && lineCount <= maxLines;
+  const limit =
+    lineCount > maxLines
+      ? `${lineCount}/${maxLines}行`
+      : text.length > 0.9 * maxLength && `${text.length}/${maxLength}字`;
   useEffect(() => {
     const { current } = field;
     current!.focus();
@@ -91,7 +99,7 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
         ref={field}
         className={styles.field}
         rows={1}
-        maxLength={1000}
+        maxLength={maxLength}
         aria-label="评论"
         placeholder={hint}
         enterKeyHint="send"
@@ -108,6 +116,11 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
         <button className={styles.album} aria-label="添加图片" onClick={() => void addImages()}>
           <MdOutlineImage />
         </button>
+        {limit && (
+          <span className={styles.limit} role="status">
+            {limit}
+          </span>
+        )}
         <AppButton width={76} height={36} fontSize={14} enabled={canSend} onTap={send}>
           发送
         </AppButton>
