@@ -26,6 +26,12 @@ beforeEach(async () => {
 test('a search finds works, and can be repeated from the history', async () => {
   const keyword = `灯塔${String(Math.random()).slice(2, 8)}`;
   await publishTestWork(`${keyword}的夜`);
+  // The service indexes new works a moment later.
+  const search = () =>
+    new TestDevice(apiBaseUrl()).call(
+      `/community/search?type=content&keyword=${encodeURIComponent(keyword)}`,
+    );
+  await expect.poll(search, { timeout: 10_000 }).toMatchObject({ contents: [{}] });
   goToLocation('/search');
   await render(<AppScreen />);
   const field = screen.getByRole('textbox', { name: '搜索' });
