@@ -20,7 +20,10 @@ export function useShowBottomBar(): () => void {
   return useContext(ShowBarContext);
 }
 
-/** A bottom bar that hides while the content scrolls down, with a button to scroll back to the top. */
+/**
+ * A bottom bar that hides while the content scrolls down, with a button to scroll back to the top. It comes first in the
+ * document: with the keyboard, nobody gets past the end of an endless list.
+ */
 export function HideOnScrollBottomBar({ children, bar, view }: HideOnScrollProps) {
   const [isShown, setIsShown] = useState(true);
   const { isLandscape } = useLayout();
@@ -32,7 +35,8 @@ export function HideOnScrollBottomBar({ children, bar, view }: HideOnScrollProps
     setIsShown(true);
   }
   const [showBar] = useState(() => () => setIsShown(true));
-  const isBarShown = !useIsKeyboardOpen() && isShown;
+  const isKeyboardOpen = useIsKeyboardOpen();
+  const isBarShown = !isKeyboardOpen && isShown;
   const scroller = useRef<Element | null>(null);
   const places = useRef(new WeakMap<Element, { readonly top: number; readonly width: number }>());
   const follow = (event: UIEvent) => {
@@ -49,7 +53,6 @@ export function HideOnScrollBottomBar({ children, bar, view }: HideOnScrollProps
   };
   return (
     <div className={styles.scrollArea} onScrollCapture={follow}>
-      <ShowBarContext value={showBar}>{children}</ShowBarContext>
       <button
         className={styles.toTop}
         data-shown={!isShown || undefined}
@@ -61,9 +64,15 @@ export function HideOnScrollBottomBar({ children, bar, view }: HideOnScrollProps
       >
         <MdArrowUpward />
       </button>
-      <div className={styles.bar} data-shown={isBarShown || undefined} inert={!isBarShown}>
+      <div
+        className={styles.bar}
+        data-shown={isBarShown || undefined}
+        inert={isKeyboardOpen}
+        onFocus={showBar}
+      >
         {bar}
       </div>
+      <ShowBarContext value={showBar}>{children}</ShowBarContext>
     </div>
   );
 }

@@ -26,7 +26,7 @@ export function ScrollArea({ children, onRefresh, isRefreshing = false }: Scroll
   const phase = isUnpulled ? 'refreshing' : pull;
   return (
     <div className={styles.area} data-phase={phase} data-unpulled={isUnpulled || undefined}>
-      <div className={styles.scroller} ref={setScroller}>
+      <div className={styles.scroller} ref={setScroller} tabIndex={-1}>
         <div className={styles.content}>
           <ScrollerContext value={scroller}>{children}</ScrollerContext>
         </div>

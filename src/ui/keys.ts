@@ -7,3 +7,33 @@ import type { KeyboardEvent } from 'react';
 export function isComposing({ nativeEvent }: KeyboardEvent): boolean {
   return nativeEvent.isComposing || nativeEvent.keyCode === 229;
 }
+
+const scrollKeys = [' ', 'PageDown', 'PageUp', 'Home', 'End', 'ArrowDown', 'ArrowUp'];
+
+/**
+ * Lets the keyboard scroll pages from the start. Browsers only scroll what is around the focus, but pages and dialogs take
+ * the focus themselves. So it moves on to what scrolls in their middle.
+ */
+export function scrollWithKeys(): () => void {
+  const moveFocus = (event: globalThis.KeyboardEvent) => {
+    const target = event.target as Element;
+    const isUsed = target.closest(
+      `input, textarea, select, video, [role="slider"], [contenteditable]${event.key === ' ' ? ', button, a' : ''}`,
+    );
+    if (event.defaultPrevented || !scrollKeys.includes(event.key) || isUsed || scrollerAround(target)) return;
+    const box = target.closest('[tabindex="-1"]')?.getBoundingClientRect();
+    if (!box) return;
+    const middle = document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2);
+    scrollerAround(middle)?.focus({ preventScroll: true });
+  };
+  addEventListener('keydown', moveFocus);
+  return () => removeEventListener('keydown', moveFocus);
+}
+
+function scrollerAround(element: Element | null): HTMLElement | undefined {
+  for (let scroller = element; scroller; scroller = scroller.parentElement) {
+    const isFull = scroller.scrollHeight > scroller.clientHeight;
+    if (isFull && /auto|scroll/.test(getComputedStyle(scroller).overflowY)) return scroller as HTMLElement;
+  }
+  return undefined;
+}

@@ -85,27 +85,6 @@ function HomeFeeds() {
   return (
     <>
       <div ref={header.veil} className={styles.veil} />
-      <div
-        ref={track}
-        className={styles.track}
-        data-swipes={isMember || undefined}
-        onScroll={(event) => event.target === event.currentTarget && swipe(event)}
-        onPointerDown={() => (target.current = undefined)}
-      >
-        {tabs.map(({ type, label }) => (
-          <section
-            key={type}
-            className={styles.feed}
-            aria-label={label}
-            inert={type !== selected}
-            onScrollCapture={(event) => header.follow(type, event)}
-          >
-            {opened.includes(type) && (
-              <FeedPage type={type} isShown={type === selected} onShow={() => select(type, true)} />
-            )}
-          </section>
-        ))}
-      </div>
       <header className={styles.bar}>
         <div ref={header.ground} className={styles.ground} />
         <div ref={header.tabs} className={styles.tabs} role="tablist">
@@ -127,6 +106,27 @@ function HomeFeeds() {
           <MdSearch />
         </button>
       </header>
+      <div
+        ref={track}
+        className={styles.track}
+        data-swipes={isMember || undefined}
+        onScroll={(event) => event.target === event.currentTarget && swipe(event)}
+        onPointerDown={() => (target.current = undefined)}
+      >
+        {tabs.map(({ type, label }) => (
+          <section
+            key={type}
+            className={styles.feed}
+            aria-label={label}
+            inert={type !== selected}
+            onScrollCapture={(event) => header.follow(type, event)}
+          >
+            {opened.includes(type) && (
+              <FeedPage type={type} isShown={type === selected} onShow={() => select(type, true)} />
+            )}
+          </section>
+        ))}
+      </div>
     </>
   );
 }

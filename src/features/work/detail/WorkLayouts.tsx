@@ -60,24 +60,26 @@ export function LandscapeLayout({ view }: { readonly view: WorkView }) {
   return (
     <div className={styles.landscape}>
       <div className={styles.stage}>
+        <button className={styles.back} aria-label="返回" onClick={popOrGoHome}>
+          <MdArrowBackIosNew />
+        </button>
         <ScrollArea>
           <div className={styles.stagePictures}>
             <WorkMedia view={view} onDoubleTap={like} />
           </div>
         </ScrollArea>
         {hearts}
-        <button className={styles.back} aria-label="返回" onClick={popOrGoHome}>
-          <MdArrowBackIosNew />
-        </button>
       </div>
       <div className={styles.panel}>
         <AuthorBar view={view} />
+        <div className={styles.below}>
+          <GuestPrompt view={view} />
+          <ActionBar view={view} onComments={() => openCommentInput(Number(view.id))} />
+        </div>
         <ScrollArea>
           <WorkInfo view={view} onDoubleTap={like} />
           <Comments view={view} />
         </ScrollArea>
-        <GuestPrompt view={view} />
-        <ActionBar view={view} onComments={() => openCommentInput(Number(view.id))} />
       </div>
     </div>
   );
@@ -88,7 +90,7 @@ export function PortraitLayout({ view }: { readonly view: WorkView }) {
   const info = useRef<HTMLDivElement>(null);
   const comments = useRef<HTMLDivElement>(null);
   const bars = useRef<HTMLDivElement>(null);
-  const { isReading, isInfoSeen, follow, areCommentsReached } = useReading(info, comments, bars);
+  const { isReading, isInfoSeen, follow, showBars, areCommentsReached } = useReading(info, comments, bars);
   const id = Number(view.id);
   const showComments = () => {
     if (areCommentsReached()) void openCommentInput(id);
@@ -97,22 +99,10 @@ export function PortraitLayout({ view }: { readonly view: WorkView }) {
   const pullStart = useRef(0);
   return (
     <div className={styles.portrait} data-reading={isReading || undefined} onScrollCapture={follow}>
-      <ScrollArea>
-        <div className={styles.upper} />
-        <WorkMedia view={view} onDoubleTap={like} />
-        <div ref={info}>
-          <WorkInfo view={view} onDoubleTap={like} />
-        </div>
-        <div ref={comments}>
-          <Comments view={view} />
-        </div>
-        <div className={styles.lower} />
-      </ScrollArea>
-      {hearts}
-      <div className={styles.head} inert={isReading}>
+      <div className={styles.head} onFocus={showBars}>
         <AuthorBar view={view} hasBack />
       </div>
-      <div className={styles.foot} inert={isReading}>
+      <div className={styles.foot} onFocus={showBars}>
         <div
           className={styles.compact}
           data-gone={isInfoSeen || undefined}
@@ -133,6 +123,18 @@ export function PortraitLayout({ view }: { readonly view: WorkView }) {
           <ActionBar view={view} onComments={showComments} />
         </div>
       </div>
+      <ScrollArea>
+        <div className={styles.upper} />
+        <WorkMedia view={view} onDoubleTap={like} />
+        <div ref={info}>
+          <WorkInfo view={view} onDoubleTap={like} />
+        </div>
+        <div ref={comments}>
+          <Comments view={view} />
+        </div>
+        <div className={styles.lower} />
+      </ScrollArea>
+      {hearts}
     </div>
   );
 }
@@ -177,7 +179,7 @@ function useReading(
     if (areCommentsReached() || change < -2) setIsReading(false);
     else if (last.current.down >= 30) setIsReading(true);
   };
-  return { isReading, isInfoSeen, follow, areCommentsReached };
+  return { isReading, isInfoSeen, follow, showBars: () => setIsReading(false), areCommentsReached };
 }
 
 function CommentsSheet({ id, preview }: { readonly id: string; readonly preview: WorkView }) {
@@ -186,11 +188,13 @@ function CommentsSheet({ id, preview }: { readonly id: string; readonly preview:
   return (
     <div className={styles.sheet}>
       <div className={styles.handle} />
+      <div className={styles.below}>
+        <ActionBar view={view} onComments={() => openCommentInput(Number(id))} />
+      </div>
       <ScrollArea>
         <WorkInfo view={view} />
         <Comments view={view} />
       </ScrollArea>
-      <ActionBar view={view} onComments={() => openCommentInput(Number(id))} />
     </div>
   );
 }
