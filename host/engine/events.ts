@@ -42,6 +42,7 @@ export const plainLook = {
   isAlphaLocked: false,
   isClipped: false,
   blend: 0,
+  isAiGenerated: false,
 } as const;
 
 function lookEvents(old: Layer, now: Layer): EngineEvent[] {

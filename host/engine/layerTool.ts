@@ -6,7 +6,7 @@ import type { LayerLook, Recording } from '../../src/core/drawing/engine.ts';
 import { clamp } from '../../src/core/pixels/geometry.ts';
 import { plainLook } from './events.ts';
 import { mergeLayers } from './merge.ts';
-import type { Background, Layer } from '../../src/core/pixels/stack.ts';
+import type { Background, Layer, Stack } from '../../src/core/pixels/stack.ts';
 import type { EngineState } from './engineState.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 
@@ -29,6 +29,7 @@ export class LayerTool {
     image: Uint8Array<ArrayBuffer> | string,
     above?: number,
     name?: string,
+    isAiGenerated = false,
   ): Promise<number> {
     const { doc: size, pictures } = this.#state;
     const { png } = pictures.tools;
@@ -39,7 +40,7 @@ export class LayerTool {
     const doc = await this.#state.docToChange();
     const surface = new Surface(width, height);
     surface.place(pixels, 0, 0);
-    const layer = newLayer(doc, surface);
+    const layer = { ...newLayer(doc, surface), isAiGenerated };
     return insertLayer(doc, name ? { ...layer, name } : layer, above);
   }
 
@@ -81,7 +82,9 @@ export class LayerTool {
     if (!bounds) return;
     const patches = takePatches(surface, bounds);
     surface.put(surface.whole, undefined);
-    doc.commit(doc.artwork.painted(patches), false);
+    const edit = (layer: Layer) => (layer.id === layerId ? { ...layer, isAiGenerated: false } : layer);
+    const clear = (stack: Stack) => ({ ...stack, layers: stack.layers.map(edit) });
+    doc.commit(doc.artwork.change(clear, 'step', patches), false);
     doc.emit({ type: 'layerCleared', data: { layerId } });
   }
 
@@ -94,7 +97,8 @@ export class LayerTool {
     const source = editableLayer(doc, sourceId);
     const target = editableLayer(doc, targetId);
     const { patches, look } = mergeLayers(doc.stack, source, target);
-    const edit = (layer: Layer) => (layer.id === targetId ? { ...layer, ...look } : layer);
+    const isAiGenerated = source.isAiGenerated || target.isAiGenerated;
+    const edit = (layer: Layer) => (layer.id === targetId ? { ...layer, ...look, isAiGenerated } : layer);
     doc.commit(
       doc.artwork.change(
         (stack) => ({ ...stack, layers: stack.layers.filter(({ id }) => id !== sourceId).map(edit) }),

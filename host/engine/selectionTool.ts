@@ -150,8 +150,8 @@ export class SelectionTool {
     if (!doc.selection || !area) throw engineError('NO_SELECTION', 'Nothing is selected');
     const patches = cuts ? takePatches(source.surface, area) : [];
     const surface = takeSelected(source.surface, doc.selection, area, cuts);
-    const { opacity, blend, isClipped } = source;
-    const look = { ...plainLook, opacity, blend, isClipped, name: '选区内容' };
+    const { opacity, blend, isClipped, isAiGenerated } = source;
+    const look = { ...plainLook, opacity, blend, isClipped, isAiGenerated, name: '选区内容' };
     return insertLayer(doc, { ...look, id: doc.newId(), surface }, layerId, patches);
   }
 

@@ -44,8 +44,8 @@ export class Strokes {
   #seed = 0;
   readonly #waiting = new Set<() => void>();
 
-  /** Returns whether a stroke has begun. */
-  begin(doc: OpenDocument, points: readonly PenPoint[]): boolean {
+  /** Returns whether a stroke has begun. `isCoarse`: the pointer only reports whole screen pixels. */
+  begin(doc: OpenDocument, points: readonly PenPoint[], isCoarse = false): boolean {
     const layer = doc.stack.layers.find(({ id }) => id === doc.activeId);
     if (!layer || !this.pen || doc.isOpening) return false;
     if (layer.isLocked || layer.isHidden) {
@@ -61,8 +61,7 @@ export class Strokes {
     const options = { ...pen, color, width, height, seed: this.#seed, under: layer.surface };
     this.#running = {
       doc,
-      // Many pointers report positions in whole screen pixels.
-      stroke: new Stroke({ ...options, grid: Math.min(8, 1 / doc.display.viewport.zoom) }),
+      stroke: new Stroke({ ...options, grid: Math.min(8, 1 / doc.display.viewport.zoom), isCoarse }),
       layer,
       selection: doc.activeSelection,
       touched: new Region(layer.surface),

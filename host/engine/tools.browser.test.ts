@@ -411,6 +411,29 @@ test('locked and hidden layers reject strokes, with the reason', async () => {
   expect(await paintOf()).toBeUndefined();
 });
 
+test('AI marks follow the pixels, also through undo', async () => {
+  const { document, layers, selection } = engine.engine.tools;
+  const ai = await layers.createLayerWithImage(softLines(100), undefined, 'AI', true);
+  const marked = async () => {
+    const snapshot = await document.snapshot();
+    return snapshot.layers.flatMap(({ layer }) => (layer.isAiGenerated ? layer.id : []));
+  };
+  await selection.selectRectangle({ left: 90, top: 0, width: 20, height: 50 }, 'replace');
+  const part = await selection.toNewLayer(ai, false);
+  const copy = await layers.copyLayer(ai);
+  expect(await marked()).toEqual([ai, copy, part]);
+  await layers.deleteLayers([part, copy]);
+
+  await layers.mergeLayerDown(ai, layerId);
+  expect(await marked()).toEqual([layerId]);
+  await layers.clearLayer(layerId);
+  expect(await marked()).toEqual([]);
+  await document.undo();
+  expect(await marked()).toEqual([layerId]);
+  await document.undo();
+  expect(await marked()).toEqual([ai]);
+});
+
 test('merging does not change the picture', async () => {
   const { call, ask, engine: own } = engine;
   const { layers } = own.tools;

@@ -130,7 +130,8 @@ export class ViewTool {
         const doc = state.openDoc;
         if (!doc) return false;
         state.settle?.();
-        return strokes.begin(doc, penPoints(samples));
+        const isCoarse = samples.every(({ x, y }) => Number.isInteger(x) && Number.isInteger(y));
+        return strokes.begin(doc, penPoints(samples), isCoarse);
       },
       extendStroke: (samples) => strokes.extend(penPoints(samples)),
       endStroke: () => strokes.end(),

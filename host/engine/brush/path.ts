@@ -62,10 +62,13 @@ export class PenPath {
   /** How many of the last points are only predicted. */
   private expected = 0;
 
-  /** `grid` is the precision of the pen's positions, in pixels. */
-  constructor(time: number, grid: number) {
+  /**
+   * `grid` is the size of a screen pixel. If the pointer only reports whole ones (`isCoarse`), slow curves need more
+   * smoothing, or they would have notches.
+   */
+  constructor(time: number, grid: number, isCoarse = false) {
     this.time = time;
-    this.way = 5 * grid;
+    this.way = (isCoarse ? 14 : 5) * grid;
     this.slack = Math.max(1, grid);
   }
 

@@ -53,6 +53,7 @@ interface Drawn {
   readonly isMistaken?: boolean;
   readonly head?: Mask;
   readonly grid?: number;
+  readonly isCoarse?: boolean;
 }
 
 /** Shared, since creating a thousand of them is slow. */
@@ -68,9 +69,10 @@ function draw(properties: object, points: readonly PenPoint[], drawn: Drawn = {}
     selection,
     head = disc,
     grid = 0.1,
+    isCoarse = false,
   } = drawn;
   before.data.set(on.data);
-  const options = { grid, color: orange, erases, width: side, height: side, seed, under: on };
+  const options = { grid, isCoarse, color: orange, erases, width: side, height: side, seed, under: on };
   const stroke = new Stroke({ ...options, brush: readStrokeSettings(properties), images: { head } });
   const lay = (rect: ReturnType<Stroke['end']>) => {
     if (rect) stroke.layOn(before, on, rect, { keepsAlpha, ...(selection && { selection }) });
@@ -163,25 +165,31 @@ describe('a stroke looks the same', () => {
   });
 });
 
-test('a slow line has no steps, even if the pen reports rough positions', () => {
-  const grid = 4;
-  const rough = (value: number) => Math.round(value / grid) * grid;
-  const line = Array.from({ length: 300 }, (_, index) => {
-    return point(rough(20 + index * 0.53), rough(60 + index * 0.16), index * 8);
-  });
-  const drawn = draw({ currentSize: 10, ctrPressSize: 0 }, line, { grid });
-  const middles = Array.from({ length: 120 }, (_, column) => {
-    const alphas = Array.from({ length: side }, (__, y) => at(drawn, 40 + column, y)[3]!);
-    return (
-      alphas.reduce((sum, alpha, y) => sum + alpha * y, 0) / alphas.reduce((sum, alpha) => sum + alpha, 0)
-    );
-  });
-  const slopes = middles.slice(4).map((middle, index) => (middle - middles[index]!) / 4);
-  expect(Math.max(...slopes)).toBeLessThan(0.6);
-  expect(Math.min(...slopes)).toBeGreaterThan(0.05);
-  const quick = draw({ currentSize: 10, ctrPressSize: 0 }, line, { grid, batch: 100 });
-  expect(quick.data.every((value, index) => value === drawn.data[index])).toBe(true);
-});
+test.each([
+  { isCoarse: false, least: 0.05, most: 0.6 },
+  { isCoarse: true, least: 0.25, most: 0.35 },
+])(
+  'a slow line has no steps, even if the pen reports rough positions: $isCoarse',
+  ({ isCoarse, least, most }) => {
+    const grid = 4;
+    const rough = (value: number) => Math.round(value / grid) * grid;
+    const line = Array.from({ length: 300 }, (_, index) => {
+      return point(rough(20 + index * 0.53), rough(60 + index * 0.16), index * 8);
+    });
+    const drawn = draw({ currentSize: 10, ctrPressSize: 0 }, line, { grid, isCoarse });
+    const middles = Array.from({ length: 120 }, (_, column) => {
+      const alphas = Array.from({ length: side }, (__, y) => at(drawn, 40 + column, y)[3]!);
+      return (
+        alphas.reduce((sum, alpha, y) => sum + alpha * y, 0) / alphas.reduce((sum, alpha) => sum + alpha, 0)
+      );
+    });
+    const slopes = middles.slice(4).map((middle, index) => (middle - middles[index]!) / 4);
+    expect(Math.max(...slopes)).toBeLessThan(most);
+    expect(Math.min(...slopes)).toBeGreaterThan(least);
+    const quick = draw({ currentSize: 10, ctrPressSize: 0 }, line, { grid, isCoarse, batch: 100 });
+    expect(quick.data.every((value, index) => value === drawn.data[index])).toBe(true);
+  },
+);
 
 test('the reported parts contain all changes, and little else', () => {
   const on = page();

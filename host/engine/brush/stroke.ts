@@ -21,8 +21,9 @@ export interface StrokeOptions {
   readonly height: number;
   /** The same seed gives the same stroke. */
   readonly seed: number;
-  /** The precision of the pen's positions, in pixels. */
+  /** The size of a screen pixel, and whether the pointer only reports whole ones. */
   readonly grid?: number;
+  readonly isCoarse?: boolean;
   /** The layer, for brushes that pick up its colour. It may change during the stroke. */
   readonly under: Pixels;
 }
@@ -88,7 +89,7 @@ export class Stroke {
     this.options = options;
     const { brush, images, color, width, height, seed } = options;
     // More smoothing means a longer end that is redrawn each time. Large brushes don't need it.
-    this.path = new PenPath(brush.size < 40 ? 30 : 10, options.grid ?? 0.1);
+    this.path = new PenPath(brush.size < 40 ? 30 : 10, options.grid ?? 0.1, options.isCoarse);
     const texture = images.texture && new Texture(images.texture, brush.textureSettings, brush.size);
     const { perDab } = brush.textureSettings;
     this.paper = perDab ? undefined : texture;

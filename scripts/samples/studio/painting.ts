@@ -68,7 +68,13 @@ export class Painting {
   layer({ blend = 'normal', opacity = 1, clip = false }: LayerOptions = {}): this {
     const surface = new Surface(this.width, this.height);
     const id = this.#layers.length + 1;
-    const flags = { isHidden: false, isLocked: false, isAlphaLocked: false, isClipped: clip };
+    const flags = {
+      isHidden: false,
+      isLocked: false,
+      isAlphaLocked: false,
+      isClipped: clip,
+      isAiGenerated: false,
+    };
     this.#layers.push({ id, name: `${id}`, opacity, blend: layerBlends[blend], surface, ...flags });
     return this;
   }

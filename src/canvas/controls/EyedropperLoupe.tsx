@@ -5,8 +5,8 @@ import { PixelsView } from './PixelsView.tsx';
 
 /** Half of its width, in logical pixels. */
 const radius = 42;
-/** How far the loupe's centre is above the finger. */
-const lift = 18.2;
+/** How far the loupe's centre is from the finger, so that all of the loupe stays visible. */
+const lift = 76;
 
 /** Keeps the whole loupe inside an area. */
 export function clampLoupeCentre({ x, y }: Point, width: number, height: number): Point {
@@ -15,9 +15,9 @@ export function clampLoupeCentre({ x, y }: Point, width: number, height: number)
   return { x: within(x, width), y: within(y, height) };
 }
 
-/** Also moves the loupe up, since a finger would cover it. */
+/** Also moves the loupe above the finger or, at the upper edge, below it. */
 export function liftPointForLoupe({ x, y }: Point, width: number, height: number): Point {
-  return clampLoupeCentre({ x, y: y - lift }, width, height);
+  return clampLoupeCentre({ x, y: y < lift + radius ? y + lift : y - lift }, width, height);
 }
 
 interface EyedropperLoupeProps extends Point {

@@ -21,11 +21,7 @@ export async function openDrawing(engine: DrawingEngine, app: DeskApp, request: 
     document,
     toolbox: controllerProvider('drawingToolbox', () => new ToolboxController(), options),
     viewport: controllerProvider('drawingViewport', () => new ViewportController(engine), options),
-    layers: controllerProvider(
-      'drawingLayers',
-      () => new LayerController(engine, document.aiLayers),
-      options,
-    ),
+    layers: controllerProvider('drawingLayers', () => new LayerController(engine), options),
     brushes: controllerProvider(
       'drawingBrushes',
       () => new BrushController(engine, app, document.snapshot),

@@ -28,16 +28,13 @@ const reasons: Readonly<Record<string, string>> = {
 /** Mirrors the engine's layers, and sends it the user's changes. */
 export class LayerController extends Controller<Layers> implements LayerActions {
   readonly #engine: DrawingEngine;
-  /** Layers made with AI. Copies and merged layers join them. */
-  readonly #aiLayers: Set<number>;
   #isRefreshing = false;
   #isOutdated = false;
   #isAdding = false;
 
-  constructor(engine: DrawingEngine, aiLayers: Set<number>) {
+  constructor(engine: DrawingEngine) {
     super();
     this.#engine = engine;
-    this.#aiLayers = aiLayers;
   }
 
   override build(): Layers {
@@ -115,7 +112,7 @@ export class LayerController extends Controller<Layers> implements LayerActions 
   }
 
   copy(id: string): void {
-    this.#add(async () => this.#inherit(id, await this.#tool.copyLayer(Number(id))), '复制图层失败');
+    this.#add(() => this.#tool.copyLayer(Number(id)), '复制图层失败');
   }
 
   /** Ignores further taps until the layer has been added. */
@@ -150,9 +147,7 @@ export class LayerController extends Controller<Layers> implements LayerActions 
     const { layers } = this.state;
     const below = layers[layers.findIndex((layer) => layer.id === id) + 1];
     if (!below) return;
-    const merge = async () =>
-      this.#inherit(id, await this.#tool.mergeLayerDown(Number(id), Number(below.id)));
-    this.#act(merge(), '合并图层失败，请稍后重试');
+    this.#act(this.#tool.mergeLayerDown(Number(id), Number(below.id)), '合并图层失败，请稍后重试');
   }
 
   changeBackground({ color, isHidden }: Partial<PanelBackground>, isEnded = true): void {
@@ -167,10 +162,6 @@ export class LayerController extends Controller<Layers> implements LayerActions 
     return this.#engine.tools.layers;
   }
 
-  #inherit(from: string, to: number): void {
-    if (this.#aiLayers.has(Number(from))) this.#aiLayers.add(to);
-  }
-
   #act(work: Promise<unknown> | undefined, failure = '操作未完成，请重试'): void {
     work?.catch((error: unknown) => {
       const reason = error instanceof HostError ? reasons[error.code] : undefined;
@@ -181,6 +172,10 @@ export class LayerController extends Controller<Layers> implements LayerActions 
     });
   }
 }
+
+/** Whether something that AI has made is visible. */
+export const showsAiPixels = ({ layers }: Snapshot): boolean =>
+  layers.some(({ layer }) => layer.isAiGenerated && !layer.isHidden);
 
 function readSnapshot({ layers, activeId, background }: Snapshot): Partial<Layers> {
   return {

@@ -13,7 +13,6 @@ export interface OpenDocument {
   readonly isNew: boolean;
   /** The stored ids of the layers, by their engine ids. */
   readonly stableIds: ReadonlyMap<number, string>;
-  readonly aiLayers: Set<number>;
   /** The layer versions that match the stored pictures. */
   readonly versions: ReadonlyMap<number, number>;
   readonly snapshot: InitialSnapshot;
@@ -61,7 +60,6 @@ export async function openDocument(
     height: documentHeight,
     isNew: !request.previewBytes,
     stableIds: new Map(named),
-    aiLayers: new Set(ids.filter((_, index) => stored!.layers[index]!.isAiGenerated)),
     versions: new Map(opened.layers.map(({ layer, version }) => [layer.id, version])),
     snapshot,
   };
@@ -81,7 +79,8 @@ async function startPlaybackRecording({ tools: { playback } }: DrawingEngine, ap
 }
 
 function fileOf(layer: RestoredLayer): LayerFile {
-  const { name, imgPath, offsetX, offsetY, isHidden, isLocked, isAlphaLocked, opacity } = layer;
+  const { name, imgPath, offsetX, offsetY, isHidden, isLocked, isAlphaLocked, opacity, isAiGenerated } =
+    layer;
   return {
     name,
     ...(imgPath && { path: imgPath }),
@@ -93,5 +92,6 @@ function fileOf(layer: RestoredLayer): LayerFile {
     opacity,
     blend: layer.blendMode,
     isClipped: layer.isClipmask,
+    isAiGenerated,
   };
 }

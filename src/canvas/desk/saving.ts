@@ -185,7 +185,7 @@ export class SaveController extends Controller<Saving> {
     { layers, background, activeId, saved, previewPath = '' }: Checkpoint,
     isFull: boolean,
   ): SaveCanvasRequest {
-    const { width, height, stableIds, aiLayers } = this.#document;
+    const { width, height, stableIds } = this.#document;
     const [r, g, b] = background.color.map((value) => value / 255) as [number, number, number];
     return {
       dirtyLayers: saved,
@@ -205,7 +205,7 @@ export class SaveController extends Controller<Saving> {
           isLocked: layer.isLocked,
           isAlphaLocked: layer.isAlphaLocked,
           clipMask: layer.isClipped,
-          isAiGenerated: aiLayers.has(layer.id),
+          isAiGenerated: layer.isAiGenerated,
           blendType: layer.blend,
         };
       }),

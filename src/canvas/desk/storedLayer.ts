@@ -11,8 +11,9 @@ export async function addStoredLayer(
   path: string,
   name: string,
   store: (sdkLayerId: number) => ReturnType<DrawingPageRequests['commitInsertedImageLayer']>,
+  isAiGenerated = false,
 ): Promise<string> {
-  const layerId = await layers.createLayerWithImage(path, undefined, name);
+  const layerId = await layers.createLayerWithImage(path, undefined, name, isAiGenerated);
   try {
     const stored = await store(layerId);
     if (!stored.ok) throw new Problem(stored.error);

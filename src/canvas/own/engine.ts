@@ -201,18 +201,20 @@ export class ChannelEngine implements DrawingEngine {
     },
     layers: {
       createLayer: (above) => sdk.createLayer(above),
-      createLayerWithImage: async (path, above, name) => {
+      createLayerWithImage: async (path, above, name, isAiGenerated) => {
         const image = await readBytes(path);
         if (!image) throw new Error(`${path} is not there`);
         const { width, height } = this.#size;
         const layerId = await this.#canvas.createLayerWithImage(image, width, height, above);
+        if (isAiGenerated) this.#reader.aiLayers.add(layerId);
         if (name) await this.#canvas.setLayerName(layerId, name, false);
         return layerId;
       },
-      copyLayer: (layerId) => sdk.copyLayer(layerId),
+      copyLayer: async (layerId) => this.#reader.inheritAi(layerId, await sdk.copyLayer(layerId)),
       deleteLayers: (layerIds) => this.#canvas.deleteLayers(layerIds),
       clearLayer: (layerId) => sdk.clearLayer(layerId),
-      mergeLayerDown: (sourceId, targetId) => this.#canvas.mergeLayerDown(sourceId, targetId),
+      mergeLayerDown: async (sourceId, targetId) =>
+        this.#reader.inheritAi(sourceId, await this.#canvas.mergeLayerDown(sourceId, targetId)),
       moveLayers: (layerIds, above = -1) => sdk.moveLayersPosition(layerIds, above),
       switchToLayer: (layerId) => sdk.switchToLayer(layerId),
       setLayerName: (layerId, name) => this.#canvas.setLayerName(layerId, name),
@@ -263,7 +265,8 @@ export class ChannelEngine implements DrawingEngine {
       feather: (pixels) => sdk.featherSelectionRegion([], 'adjust', pixels),
       finish: (keeps) => sdk.stopSelectionRegionExtending(keeps),
       read: () => sdk.readSelectionRegion(),
-      toNewLayer: (layerId, cuts) => sdk.copySelectionRegion(layerId, !cuts),
+      toNewLayer: async (layerId, cuts) =>
+        this.#reader.inheritAi(layerId, await sdk.copySelectionRegion(layerId, !cuts)),
     },
     warp: {
       begin: async (layerIds) => {

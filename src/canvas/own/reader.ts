@@ -51,6 +51,7 @@ export class DocumentReader {
   readonly #files = new Map<number, { readonly file: LayerFile; readonly version: number }>();
   /** Cached, since each one needs a picture of the whole layer. */
   readonly #thumbnails = new Map<number, Thumbnail>();
+  readonly aiLayers = new Set<number>();
   #picked: { readonly changes: number; readonly picture: Promise<Pixels> } | undefined;
 
   constructor(size: Size, canvas: NativeCanvasController) {
@@ -62,6 +63,7 @@ export class DocumentReader {
   setFiles(layerIds: readonly number[], files: readonly LayerFile[]): void {
     for (const [i, id] of layerIds.entries()) {
       this.#files.set(id, { file: files[i]!, version: this.#versionOf(id) });
+      if (files[i]!.isAiGenerated) this.aiLayers.add(id);
     }
   }
 
@@ -81,6 +83,12 @@ export class DocumentReader {
     }
   }
 
+  /** The engine only knows pixels, so copies and merged layers join by this. Undo doesn't revert it. */
+  inheritAi(from: number, to: number): number {
+    if (this.aiLayers.has(from)) this.aiLayers.add(to);
+    return to;
+  }
+
   #versionOf(layerId: number): number {
     return this.#versions.get(layerId) ?? 0;
   }
@@ -92,7 +100,8 @@ export class DocumentReader {
       layers: layers.toReversed().map((told): LayerEntry => {
         const { layerId, name, opacity, isLocked, isAlphaLocked, blendType } = told;
         const { imageOffsetX: left, imageOffsetY: offsetY, imageWidth: width, imageHeight: height } = told;
-        const look = { name, opacity, isLocked, isAlphaLocked, isHidden: told.isHidden };
+        const isAiGenerated = this.aiLayers.has(layerId);
+        const look = { name, opacity, isLocked, isAlphaLocked, isHidden: told.isHidden, isAiGenerated };
         return {
           layer: { id: layerId, ...look, isClipped: told.clipMask, blend: blendType },
           bounds: width > 0 ? { left, top: this.#size.height - offsetY - height, width, height } : undefined,

@@ -108,7 +108,7 @@ interface LayerCalls {
   /** Creates a layer above another one, or on top. */
   createLayer(above?: number): Promise<number>;
   /** From a file of the document's size. */
-  createLayerWithImage(path: string, above?: number, name?: string): Promise<number>;
+  createLayerWithImage(path: string, above?: number, name?: string, isAiGenerated?: boolean): Promise<number>;
   copyLayer(layerId: number): Promise<number>;
   /** Fails with `LAYER_LOCKED`. */
   deleteLayers(layerIds: readonly number[]): Promise<void>;

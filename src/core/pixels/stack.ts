@@ -10,6 +10,8 @@ export interface Layer {
   /** Shows only where the next lower layer that isn't clipped has paint. */
   readonly isClipped: boolean;
   readonly blend: number;
+  /** It has pixels made by AI. */
+  readonly isAiGenerated: boolean;
   readonly surface: Surface;
 }
 

@@ -1,6 +1,7 @@
 import type { Subject } from '../../ai/generation.ts';
 import type { InpaintMask } from '../../ai/maskPicture.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
+import { showsAiPixels } from '../../canvas/desk/layers.ts';
 import { joinPath, openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
 import { HostError } from '../../core/host/channel.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
@@ -61,6 +62,7 @@ export class CanvasSubject implements Subject {
       if (present.some(({ layer }) => layer.id === known.layerId)) return async () => undefined;
     }
     const { width, height } = this.#drawing.document;
+    const isAiGenerated = showsAiPixels(await document.snapshot());
     const bitmap = await createImageBitmap(new Blob([await document.workImage(width, height)]));
     const canvas = new OffscreenCanvas(width, height);
     const context = canvas.getContext('2d')!;
@@ -74,7 +76,7 @@ export class CanvasSubject implements Subject {
     try {
       const path = joinPath(folder.path, 'selection.png');
       await writeFile(path, await canvas.convertToBlob({ type: 'image/png' }));
-      const layerId = await layers.createLayerWithImage(path, undefined, '选区图层');
+      const layerId = await layers.createLayerWithImage(path, undefined, '选区图层', isAiGenerated);
       this.#isolated = { mask: key, layerId };
       return () => layers.deleteLayers([layerId]);
     } finally {

@@ -207,10 +207,9 @@ class RunController extends Controller<Runs> {
         return;
       }
       const { enhancedImagePath: pngPath, layerName: name } = prepared;
-      const layerId = await addStoredLayer(engine, pngPath, name, (sdkLayerId) => {
-        document.aiLayers.add(sdkLayerId);
-        return app.ask('commitAppliedAiLayer', { sdkLayerId, pngPath, name, ...size });
-      });
+      const store = (sdkLayerId: number) =>
+        app.ask('commitAppliedAiLayer', { sdkLayerId, pngPath, name, ...size });
+      const layerId = await addStoredLayer(engine, pngPath, name, store, true);
       TrackingService.track('canvas_ai_apply_success', {
         canvas_id: this.#canvasId,
         task_id: taskId,

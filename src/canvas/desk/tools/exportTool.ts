@@ -8,6 +8,7 @@ import { showToast } from '../../../ui/notices.tsx';
 import { Refusal, submit } from '../../../ui/submit.ts';
 import { exportWatermarkProvider } from '../../documents/files/exportMarks.ts';
 import type { Drawing } from '../drawing.ts';
+import { showsAiPixels } from '../layers.ts';
 import type { DeskTool, SettingsEntry } from '../tool.ts';
 
 const group = '导出';
@@ -43,12 +44,10 @@ function pictureEntry(format: ExportFormat, label: string): SettingsEntry {
 
 const exporting = '正在导出中...';
 
-function marksFor({ layers, document }: Drawing): ExportMarks {
+async function marksFor({ engine }: Drawing): Promise<ExportMarks> {
   const { addAuthorWatermark, removeAiWatermark } = container.read(exportWatermarkProvider);
   return {
-    hasAiContent: container
-      .read(layers)
-      .layers.some(({ id, isHidden }) => !isHidden && document.aiLayers.has(Number(id))),
+    hasAiContent: showsAiPixels(await engine.tools.document.snapshot()),
     showAiWatermark: !removeAiWatermark,
     showAuthorWatermark: addAuthorWatermark,
   };
@@ -69,7 +68,7 @@ async function exportPicture(drawing: Drawing, format: ExportFormat): Promise<vo
       const picture = await engine.tools.document.workImage(document.width, document.height);
       failure = 'export_exception';
       await writePassingFile(imagePath, picture);
-      const request = { format, imagePath, ...marksFor(drawing) };
+      const request = { format, imagePath, ...(await marksFor(drawing)) };
       const answer = await app.ask('exportCanvasToAlbum', request, { timeout: Infinity });
       if (!answer.ok) {
         failure = 'export_failed';
@@ -113,7 +112,9 @@ async function exportProject({ app, toolbox, saving }: Drawing): Promise<void> {
 
 async function exportPlayback(drawing: Drawing): Promise<void> {
   const message = await submit({ waiting: exporting, problem: '导出作品回放失败' }, async () => {
-    const answer = await drawing.app.ask('exportPlaybackToAlbum', marksFor(drawing), { timeout: Infinity });
+    const answer = await drawing.app.ask('exportPlaybackToAlbum', await marksFor(drawing), {
+      timeout: Infinity,
+    });
     if (!answer.ok) throw new Refusal(answer.error);
     await putIntoAlbum(answer.videoPath, 'video');
     return answer.message;

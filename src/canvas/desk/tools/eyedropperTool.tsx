@@ -45,7 +45,7 @@ function Overlay() {
   const look = async (x: number, y: number, isFinger: boolean) => {
     const { clientWidth, clientHeight } = overlay.current!;
     const centre = (isFinger ? liftPointForLoupe : clampLoupeCentre)({ x, y }, clientWidth, clientHeight);
-    const pixels = await engine.tools.view.look(isFinger ? centre : { x, y }, reach);
+    const pixels = await engine.tools.view.look({ x, y }, reach);
     if (isClosed.current) return undefined;
     const [red, green, blue, alpha] = pixels.data.subarray(pixels.data.length / 2 - 2);
     const found = alpha ? colorFromRgb([red!, green!, blue!]) : undefined;

@@ -37,6 +37,11 @@ class CanvasSelectionSession extends Controller<SelectionState> {
   }
 
   override build(): SelectionState {
+    // While the tool is selected, everything outside the selection is dark.
+    this.ref.listen(this.#drawing.toolbox, ({ tool }, last) => {
+      if ((tool === 'selection') !== (last?.tool === 'selection'))
+        this.#try(this.#tool.showOutlineOnly(tool !== 'selection'));
+    });
     this.ref.onDispose(
       this.#drawing.engine.onEvent(({ type, data }) => {
         if (type === 'selectionChanged') this.state = { ...this.state, hasSelection: data.hasSelection };
@@ -51,11 +56,7 @@ class CanvasSelectionSession extends Controller<SelectionState> {
 
   take(): void {
     this.#report();
-    this.#try(this.#tool.showOutlineOnly(false));
-    container.controller(this.#drawing.toolbox).selectTool('selection', () => {
-      this.endAdjustment(false);
-      return this.#tool.showOutlineOnly(true);
-    });
+    container.controller(this.#drawing.toolbox).selectTool('selection', () => this.endAdjustment(false));
   }
 
   chooseKind(kind: SelectionToolKind): void {

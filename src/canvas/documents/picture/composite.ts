@@ -127,6 +127,7 @@ async function flatteningLayer(layer: LayerInfo, index: number, document: Size):
     isAlphaLocked: layer.isAlphaLocked,
     isClipped: layer.clipMask,
     blend: layer.blendType,
+    isAiGenerated: layer.isAiGenerated,
     path: png?.path,
     left: layer.offsetX ?? 0,
     top: png ? document.height - (layer.offsetY ?? 0) - png.height : 0,
