@@ -127,7 +127,7 @@ export function markEdges(area: Selection, { seen, backdrop, seenGround, ground 
 }
 
 /** The largest difference of any channel, from 0 to 255. Premultiplies colours, so all transparent pixels are alike. */
-function differenceFrom(ground: number): (word: number) => number {
+export function differenceFrom(ground: number): (word: number) => number {
   const alpha = ground >>> 24;
   const red = (ground & 255) * alpha;
   const green = ((ground >>> 8) & 255) * alpha;

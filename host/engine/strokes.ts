@@ -6,7 +6,8 @@ import type { Color } from '../../src/core/drawing/engine.ts';
 import type { OpenDocument } from './openDocument.ts';
 import type { Patch } from './artwork.ts';
 import { forecast, recent } from './forecast.ts';
-import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
+import { intersect, unite, type Rect } from '../../src/core/pixels/geometry.ts';
+import { Reference, ReferenceField } from './referenceField.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
 import type { Selection } from './selection.ts';
 import { Region, Surface } from '../../src/core/pixels/surface.ts';
@@ -24,8 +25,11 @@ interface Running {
   /** The selection at the start of the stroke. */
   readonly selection: Selection | undefined;
   readonly touched: Region;
+  readonly field: ReferenceField | undefined;
   /** Tiles whose old pixels are in `#before`. */
   readonly saved: Set<number>;
+  /** The rectangle around the stroke. */
+  drawn: Rect | undefined;
   /** New points since the last frame. */
   points: PenPoint[];
   /** The last points, for the forecast. */
@@ -35,12 +39,16 @@ interface Running {
 /** Must be shorter than the app's time-out. */
 const maxWaitMs = 3000;
 
+/** How long the engine explores a field between two frames. */
+const exploringMs = 5;
+
 /** Draws strokes on the active layer. */
 export class Strokes {
   pen: Pen | undefined;
   color: Color = [0, 0, 0];
   #running: Running | undefined;
   #before: Surface | undefined;
+  #reference: Reference | undefined;
   #seed = 0;
   readonly #waiting = new Set<() => void>();
 
@@ -65,13 +73,47 @@ export class Strokes {
       layer,
       selection: doc.activeSelection,
       touched: new Region(layer.surface),
+      field: this.#fieldAt(doc, layer, points[0]),
       saved: new Set(),
+      drawn: undefined,
       points: [],
       recent: [],
     };
     doc.emit({ type: 'strokeStarted', data: { layerId: layer.id } });
     this.extend(points);
+    this.#exploreSoon(this.#running);
     return true;
+  }
+
+  #fieldAt(doc: OpenDocument, { id }: Layer, at: PenPoint | undefined): ReferenceField | undefined {
+    const { boundary } = this.pen!.brush;
+    if (!boundary || !at || !doc.has(at.x, at.y)) return undefined;
+    if (!this.#reference?.isFor(doc.stack, id)) this.#reference = new Reference(doc.stack, id);
+    return new ReferenceField(this.#reference, at.x, at.y, boundary);
+  }
+
+  /** In small portions, so that the pen never has to wait. */
+  #exploreSoon(running: Running): void {
+    const { field } = running;
+    if (!field || field.isDone) return;
+    setTimeout(() => {
+      if (running !== this.#running) return;
+      const end = performance.now() + exploringMs;
+      let changed: Rect | undefined;
+      while (!field.isDone && performance.now() < end) changed = unite(changed, field.explore());
+      this.#layAgain(running, changed);
+      this.#exploreSoon(running);
+    });
+  }
+
+  /** The field has changed here. */
+  #layAgain(running: Running, changed: Rect | undefined): void {
+    const { surface } = running.layer;
+    const rect = changed && intersect(changed, surface.whole);
+    if (!rect) return;
+    for (const tile of surface.tilesIn(rect)) {
+      if (running.saved.has(tile)) this.#lay(running, intersect(rect, surface.tileRect(tile)));
+    }
   }
 
   extend(points: readonly PenPoint[]): void {
@@ -94,16 +136,21 @@ export class Strokes {
   }
 
   #lay(running: Running, changed: Rect | undefined): void {
-    const { doc, stroke, layer, selection, touched, saved } = running;
+    const { doc, stroke, layer, selection, touched, saved, field } = running;
     const { surface } = layer;
     const rect = changed && intersect(changed, surface.whole);
     if (!rect) return;
+    running.drawn = unite(running.drawn, rect);
     const before = this.#before!;
     for (const tile of surface.tilesIn(rect)) {
       if (!saved.has(tile)) before.copy(surface, surface.tileRect(tile));
       saved.add(tile);
     }
-    const limits = { keepsAlpha: layer.isAlphaLocked, ...(selection && { selection: selection.values }) };
+    const limits = {
+      keepsAlpha: layer.isAlphaLocked,
+      ...(selection && { selection: selection.values }),
+      ...(field && { field: field.mask }),
+    };
     for (const part of stroke.layOn(before, surface, rect, limits)) {
       surface.touch(part);
       touched.add(part);
@@ -116,7 +163,8 @@ export class Strokes {
     if (!running) return;
     this.#follow(running);
     this.#lay(running, running.stroke.end());
-    const { doc, layer, touched } = running;
+    const { doc, layer, touched, field } = running;
+    if (field && running.drawn) this.#layAgain(running, field.finish(running.drawn));
     const { surface, id } = layer;
     const patches = touched.take().map((rect): Patch => ({ surface, rect, pixels: this.#before!.cut(rect) }));
     this.#finish();
@@ -140,6 +188,7 @@ export class Strokes {
   close(): void {
     this.cancel();
     this.#before = undefined;
+    this.#reference = undefined;
   }
 
   #finish(): void {

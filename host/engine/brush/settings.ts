@@ -55,6 +55,14 @@ export interface Wetness {
   readonly tiltToWater: number;
 }
 
+/** Keeps a stroke inside the field of the other layers' picture in which it began. */
+export interface Boundary {
+  /** The maximum difference per colour channel within the field. */
+  readonly tolerance: number;
+  /** How many pixels the stroke may run over the field's edge. */
+  readonly edge: number;
+}
+
 /** The app's brush settings, complete and in range. Angles are in radians. */
 export interface StrokeSettings {
   readonly size: number;
@@ -92,6 +100,7 @@ export interface StrokeSettings {
   readonly pools: boolean;
   /** Paint stays only where this second brush would also leave some. */
   readonly dual: StrokeSettings | undefined;
+  readonly boundary: Boundary | undefined;
 }
 
 /** These kinds of brush always smudge and mix. */
@@ -180,6 +189,9 @@ export function readStrokeSettings(properties: unknown): StrokeSettings {
     hasHairs: hairyKinds.has(code('name', -1)) && rotation === 'direction',
     pools: code('name', -1) === watercolor,
     dual: dual && typeof dual === 'object' ? readStrokeSettings(dual) : undefined,
+    boundary: flag('checkRef', false)
+      ? { tolerance: number('refTol', 0, 0, 255), edge: Math.round(number('refEdge', 2, 0, 50)) }
+      : undefined,
   };
 }
 

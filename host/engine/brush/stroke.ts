@@ -30,6 +30,8 @@ export interface StrokeOptions {
 
 interface Limits {
   readonly selection?: Uint8Array;
+  /** Limits the paint like the selection. */
+  readonly field?: Uint8Array;
   readonly keepsAlpha: boolean;
 }
 
@@ -166,7 +168,7 @@ export class Stroke {
     from: Uint32Array,
     to: Uint32Array,
     { left, top, width: count, height }: Rect,
-    { selection, keepsAlpha }: Limits,
+    { selection, field, keepsAlpha }: Limits,
   ): Rect | undefined {
     const { width, brush, seed, erases } = this.options;
     const mode = erases ? clear : (modes[brush.blend] ?? layerBlends.normal);
@@ -175,7 +177,7 @@ export class Stroke {
     const index = Math.floor(top / tileSide) * plane.columns + Math.floor(left / tileSide);
     const tile = keepsAlpha && (mode === clear || mode === behind) ? undefined : plane.tiles[index];
     let [red, green, blue] = this.options.color;
-    const isPlain = mode === layerBlends.normal && !selection && !keepsAlpha && !wet && !hasColors;
+    const isPlain = mode === layerBlends.normal && !selection && !field && !keepsAlpha && !wet && !hasColors;
     const opaque = isPlain && brush.opacity === 1 ? red | (green << 8) | (blue << 16) | (255 << 24) : 0;
     let [first, last, start, end] = [count, -1, -1, -1];
     for (let y = top; y < top + height; y++) {
@@ -191,6 +193,7 @@ export class Stroke {
           // Dabs only approach full opacity, so round up.
           let alpha = (amount > 0.999 ? 1 : amount) * brush.opacity;
           if (selection) alpha *= selection[pixel]! / 255;
+          if (field?.[pixel] === 0) alpha = 0;
           const at = inTile + x;
           const grain = grainAt(left + x, y, seed);
           if (hasColors) {

@@ -34,6 +34,13 @@ export type EngineBrush = {
   readonly step?: number;
   /** Whether the dabs of a stroke add up. On by default. */
   readonly texFlowAccu?: boolean;
+  /**
+   * Keeps a stroke inside the field in which it began, as the other visible layers show it. `refTol` is how much
+   * colours may differ in there, from 0 to 255, and `refEdge` how many pixels the stroke may run over its edge.
+   */
+  readonly checkRef?: boolean;
+  readonly refTol?: number;
+  readonly refEdge?: number;
   /** The tapers at the start and end of a stroke: length from 0 to 100, and strength. */
   readonly taperHS?: number;
   readonly taperHSP?: number;
