@@ -86,6 +86,10 @@ interface ColorButtonProps {
   readonly onDrop: (x: number, y: number) => void;
 }
 
+interface Drag extends Point {
+  readonly isOut: boolean;
+}
+
 /** In logical pixels. A shorter drag is a tap. */
 const dragStart = 8;
 
@@ -94,10 +98,16 @@ export function ColorButton({ color, isOn, onTap, onDrop }: ColorButtonProps) {
   const start = useRef<Point | undefined>(undefined);
   /** Set to ignore the click that follows a drag. */
   const hasDragged = useRef(false);
-  const [drag, setDrag] = useState<{ readonly x: number; readonly y: number; readonly isOut: boolean }>();
+  const [drag, showDrag] = useState<Drag>();
+  /** On a busy device, the finger lifts before React has rendered `drag`. */
+  const last = useRef(drag);
+  const setDrag = (next: Drag | undefined) => {
+    last.current = next;
+    showDrag(next);
+  };
   const follow = ({ clientX: x, clientY: y, currentTarget }: PointerEvent) => {
     const from = start.current;
-    if (!from || (!drag && Math.hypot(x - from.x, y - from.y) < dragStart)) return;
+    if (!from || (!last.current && Math.hypot(x - from.x, y - from.y) < dragStart)) return;
     hasDragged.current = true;
     const bar = currentTarget.parentElement!.getBoundingClientRect();
     setDrag({ x, y, isOut: x < bar.left || x > bar.right || y < bar.top || y > bar.bottom });
@@ -118,8 +128,9 @@ export function ColorButton({ color, isOn, onTap, onDrop }: ColorButtonProps) {
         hasDragged.current = false;
       }}
       onPointerMove={follow}
-      onPointerUp={() => {
-        if (drag?.isOut) onDrop(drag.x, drag.y);
+      onPointerUp={(event) => {
+        follow(event);
+        if (last.current?.isOut) onDrop(last.current.x, last.current.y);
         end();
       }}
       onPointerCancel={end}
