@@ -98,8 +98,17 @@ test('people, roles and tags can be found, too', async () => {
   expect(await roles('吃糖')).toEqual([]);
 
   await person.publish({ tags: [{ name: '水墨鱼' }, { name: '鱼' }] });
-  await person.publish({ tags: [{ name: '鱼的秘密' }, { name: '秘密' }], visibility: 2 });
+  const hidden = await person.publish({ tags: [{ name: '鱼的秘密' }, { name: '秘密' }], visibility: 2 });
   expect((await other.get('/search?type=tag&keyword=秘密')).tags).toEqual([]);
+  // Nor do ids give their names away, but a work keeps the tags that it has.
+  const ids = Array.from({ length: 50 }, (_, index) => ({ id: index + 1 }));
+  const tagsOf = async (who: Member, id: number) =>
+    ((await who.get(`/works/${id}`)).work as { hashtags: string[] }).hashtags;
+  const spy = await other.publish({ tags: ids, visibility: 2 });
+  expect(await tagsOf(other, spy)).toContain('水墨鱼');
+  expect(await tagsOf(other, spy)).not.toContain('秘密');
+  await person.put(`/works/${hidden}`, await person.work({ tags: ids, visibility: 2 }));
+  expect(await tagsOf(person, hidden)).toContain('秘密');
   expect((await other.get('/search?type=tag&keyword=鱼')).tags).toMatchObject([
     { name: '鱼' },
     { name: '水墨鱼' },

@@ -31,15 +31,19 @@ export const tagChoice = v.union([
 ]);
 
 /**
- * The ids of the chosen tags, in their order. Creates new tags. The app finds tags in the text, where a whole
+ * The ids of the tags chosen for a work, in their order. Creates new tags, and ignores ids of others' private ones. The app finds tags in the text, where a whole
  * paragraph may follow a "#": such names are ignored rather than refused.
  */
 export function chosenTags(
   store: Store,
+  workId: number,
   choices: readonly v.InferOutput<typeof tagChoice>[],
 ): readonly number[] {
   const ids = choices.slice(0, maxTags).map((choice) => {
-    if ('id' in choice) return store.get<Tag>('select id from tags where id = ?', choice.id)?.id;
+    if ('id' in choice) {
+      const known = `${openTags} or exists (select 1 from work_tags where work_id = ?2 and tag_id = tags.id)`;
+      return store.get<Tag>(`select id from tags where id = ?1 and (${known})`, choice.id, workId)?.id;
+    }
     const name = choice.name.replace(/^#+/, '');
     if (name.length > maxNameLength) return undefined;
     const key = tagKey(name);

@@ -131,8 +131,9 @@ export const works: Family = (service, { members, guests }) => {
       stored,
       workId,
     );
+    const tagIds = chosenTags(store, workId, work.tags ?? []);
     store.run('delete from work_tags where work_id = ?', workId);
-    for (const [place, tagId] of chosenTags(store, work.tags ?? []).entries()) {
+    for (const [place, tagId] of tagIds.entries()) {
       store.run(
         `insert into work_tags (work_id, tag_id, place, heat, fresh)
          select id, ?, ?, heat, fresh from works where id = ?`,
