@@ -25,9 +25,11 @@ const canvasSizePresets: readonly CanvasSizePreset[] = [
 
 interface CanvasSizePresetsProps {
   readonly onChoose: (preset: CanvasSizePreset) => void;
+  /** Marks the preset of this size. Without it, a tap leads on at once, and nothing is marked. */
+  readonly selected?: Size;
 }
 
-export function CanvasSizePresets({ onChoose }: CanvasSizePresetsProps) {
+export function CanvasSizePresets({ onChoose, selected }: CanvasSizePresetsProps) {
   return canvasSizePresets.map((preset) => {
     const { label, width, height, isRecommended } = preset;
     return (
@@ -35,6 +37,7 @@ export function CanvasSizePresets({ onChoose }: CanvasSizePresetsProps) {
         key={label}
         type="button"
         className={styles.preset}
+        aria-pressed={selected && selected.width === width && selected.height === height}
         onClick={() => onChoose(preset)}
         style={{ '--ratio': width / height } as CSSProperties}
       >

@@ -1,6 +1,7 @@
 import { useId, useState } from 'react';
 import type { Entry } from '../../core/pageStack.ts';
 import { showFailure } from '../../ui/notices.tsx';
+import { AppButton } from '../../ui/AppButton.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { unfocus } from '../../ui/theme.ts';
@@ -46,53 +47,61 @@ export function CustomCanvasPage({ purpose }: CustomCanvasPageProps) {
       setIsBusy(false);
     }
   };
+  const isReady = !isBusy && widthProblem === undefined && heightProblem === undefined;
   return (
-    <AppPageFrame title="新建画布">
-      <div className={styles.cards}>
-        <form
-          className={styles.card}
-          onSubmit={(event) => {
-            event.preventDefault();
-            void confirm();
-          }}
-        >
-          <header>
-            <h2>自定义画布</h2>
-            <button disabled={isBusy || widthProblem !== undefined || heightProblem !== undefined}>
+    <form
+      className={styles.form}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void confirm();
+      }}
+    >
+      <AppPageFrame
+        title="新建画布"
+        bottom={
+          <div className={styles.confirm}>
+            <AppButton submits enabled={isReady}>
               确定
-            </button>
-          </header>
-          <Field label="画布名称" hint={purpose?.name ?? unnamedCanvas} text={name} onChange={setName} />
-          <div className={styles.sides}>
-            <Field
-              label="宽度"
-              hint={String(defaultCanvasSizePreset.width)}
-              isLength
-              text={width}
-              onChange={setWidth}
-              problem={widthProblem}
-            />
-            <Field
-              label="高度"
-              hint={String(defaultCanvasSizePreset.height)}
-              isLength
-              text={height}
-              onChange={setHeight}
-              problem={heightProblem}
-            />
+            </AppButton>
           </div>
-        </form>
-        <section className={styles.card}>
-          <h2>推荐尺寸</h2>
-          <CanvasSizePresets
-            onChoose={(preset) => {
-              setWidth(String(preset.width));
-              setHeight(String(preset.height));
-            }}
-          />
-        </section>
-      </div>
-    </AppPageFrame>
+        }
+      >
+        <div className={styles.cards}>
+          <section className={styles.card}>
+            <h2>自定义画布</h2>
+            <Field label="画布名称" hint={purpose?.name ?? unnamedCanvas} text={name} onChange={setName} />
+            <div className={styles.sides}>
+              <Field
+                label="宽度"
+                hint={String(defaultCanvasSizePreset.width)}
+                isLength
+                text={width}
+                onChange={setWidth}
+                problem={widthProblem}
+              />
+              <Field
+                label="高度"
+                hint={String(defaultCanvasSizePreset.height)}
+                isLength
+                text={height}
+                onChange={setHeight}
+                problem={heightProblem}
+              />
+            </div>
+          </section>
+          <section className={styles.card}>
+            <h2>推荐尺寸</h2>
+            <CanvasSizePresets
+              selected={{ width: Number(width), height: Number(height) }}
+              onChoose={(preset) => {
+                setWidth(String(preset.width));
+                setHeight(String(preset.height));
+              }}
+            />
+          </section>
+        </div>
+      </AppPageFrame>
+    </form>
   );
 }
 

@@ -95,7 +95,7 @@ export async function openCanvasOn(
     return answer;
   } catch (error) {
     logTaggedError(tag, 'openCanvasOn', `画布页启动失败 canvasId=${canvasId}`, error);
-    return { problem: '打开原生画布失败，请重试' };
+    return { problem: '画布未能打开，请重试' };
   } finally {
     for (const cleanup of cleanups.toReversed()) await cleanup();
     // Closed tabs may have left outdated previews.

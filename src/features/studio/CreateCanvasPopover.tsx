@@ -5,8 +5,8 @@ import { showPopover } from '../../ui/dialogs.tsx';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
 import styles from './CreateCanvasPopover.module.css';
 
-/** Ignores taps right after opening: the second tap of a double tap would choose a size. */
-const readyAfterMs = 500;
+/** The second tap of a double tap must not close the popover again. */
+const minOpenMs = 500;
 
 /** Asks for the size of a new canvas. */
 export async function showCreateCanvasPopover(
@@ -19,9 +19,8 @@ export async function showCreateCanvasPopover(
 function CreateCanvasPopover() {
   const page = usePage();
   const [openedAt] = useState(() => performance.now());
-  const isReady = () => performance.now() - openedAt >= readyAfterMs;
-  useLeaveGuard(isReady);
-  const choose = (answer: CanvasSizePreset | 'custom') => isReady() && page.close(answer);
+  useLeaveGuard(() => performance.now() - openedAt >= minOpenMs);
+  const choose = (answer: CanvasSizePreset | 'custom') => page.close(answer);
   return (
     <div className={styles.popover}>
       <h2>创建画布</h2>

@@ -60,6 +60,10 @@ function shownItems(layout: CompositionLayout | undefined, canvases: Canvases): 
   });
 }
 
+/** Height divided by width. */
+const tallestOf = (canvases: Iterable<CanvasDocumentMeta>) =>
+  Math.max(0, ...Array.from(canvases, ({ width, height }) => height / width));
+
 const sideSpace = 24;
 
 export function CompositionStudioGrid() {
@@ -69,6 +73,9 @@ export function CompositionStudioGrid() {
   const screen = useLayout();
   const items = useMemo(() => shownItems(layout, canvases), [layout, canvases]);
   const portfolios = (layout ?? emptyLayout).portfolios;
+  const tallest = tallestOf(canvases.values());
+  // Their covers are square.
+  const hasPortfolio = Object.keys(portfolios).length > 0;
 
   const drawTile = useCallback(
     (key: string, isLifted: boolean): ReactNode => {
@@ -118,6 +125,7 @@ export function CompositionStudioGrid() {
         items={items}
         width={screen.width - 2 * sideSpace}
         columns={columnCount(screen.width)}
+        tallest={hasPortfolio ? Math.max(1, tallest) : tallest}
         isSortable={layout !== undefined && !isSelecting}
         onDrop={drop}
       >
@@ -204,13 +212,14 @@ function CompositionPortfolioExpandOverlay({ portfolioId }: { readonly portfolio
           收起
         </button>
       </header>
-      <div style={{ height: gridHeight(width, columns, members.length) + panelSpace }}>
+      <div style={{ height: gridHeight(width, columns, tallestOf(members), members.length) + panelSpace }}>
         <ScrollArea>
           <div className={styles.members}>
             <SortableGrid
               items={members.map(({ id }) => studioCanvasItemKey(id))}
               width={width}
               columns={columns}
+              tallest={tallestOf(members)}
               isSortable={!isSelecting}
               onDrop={drop}
             >

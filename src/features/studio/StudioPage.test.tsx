@@ -127,7 +127,7 @@ test("a requested canvas doesn't open if the user has opened something else mean
     await expect.poll(() => container.read(compositionPageUiProvider).pendingOpenCanvasId).toBeUndefined();
   };
   // Without a host, opening fails with this message.
-  const tried = screen.getByText('打开原生画布失败，请重试');
+  const tried = screen.getByText('画布未能打开，请重试');
   const asked = request();
   // A real click could come too late on a busy machine.
   await new Promise(requestAnimationFrame);

@@ -80,7 +80,8 @@ export async function openStudioCanvas({ id, width, height }: CanvasDocumentMeta
     if (!('problem' in answer)) await refreshStudioAfterCanvasActivity(id);
   } catch (error) {
     AppLogger.error(`${place} 打开原生画布失败 canvasId=${id}`, error);
-    showOverlayToast('打开原生画布失败，请重试');
+    // The drawing page may not be on the device yet.
+    showOverlayToast(navigator.onLine ? '画布未能打开，请重试' : '网络已断开，联网后即可打开画布');
   } finally {
     open.change(undefined);
   }
