@@ -26,6 +26,9 @@ test.each([
   ['black on transparent', halves(clear, black), 255],
   ['black on white', halves(white, black), 255],
   ['faint grey on white', halves(white, [239, 239, 239, 255]), 80],
+  ['red on transparent', halves(clear, red), 255],
+  ['yellow on white', halves(white, [255, 208, 0, 255]), 255],
+  ['nothing on transparent', halves(clear, clear), 0],
 ])('%s becomes white with the shape in alpha', (_, picture, alpha) => {
   const shape = extractShape(picture);
   expect(pixel(shape, 0, 0)).toEqual([255, 255, 255, 0]);

@@ -160,19 +160,31 @@ export function bakeTexture(
   return { width, height, data: new Uint8ClampedArray(to.buffer) };
 }
 
+/** How much of a pixel belongs to the shape, from 0 to 1. The first rule that shows anything applies. */
+const shapeRules = [
+  (red: number, green: number, blue: number) => 1 - Math.max(red, green, blue) / 255,
+  // Bright colours have no dark parts.
+  (red: number, green: number, blue: number) => 1 - Math.min(red, green, blue) / 255,
+  () => 1,
+] as const;
+/** Fainter shapes are noise. */
+const minAlpha = 12;
+
 /**
  * Converts a user's picture to white with the shape in alpha. Unless it is white on transparent already, its dark parts
- * become the shape.
+ * become the shape, or its colours if it has no dark parts.
  */
 export function extractShape({ width, height, data }: Pixels): Pixels {
-  const isShape = isWhiteOnClear(data);
   const shape = new Uint8ClampedArray(data.length).fill(255);
-  const levels = new Uint32Array(256);
-  for (let i = 0; i < data.length; i += 4) {
-    const darkness = 1 - Math.max(data[i]!, data[i + 1]!, data[i + 2]!) / 255;
-    const alpha = Math.round(data[i + 3]! * (isShape ? 1 : darkness));
-    shape[i + 3] = alpha;
-    levels[alpha]! += 1;
+  let levels = new Uint32Array(256);
+  for (const rule of isWhiteOnClear(data) ? shapeRules.slice(-1) : shapeRules) {
+    levels = new Uint32Array(256);
+    for (let i = 0; i < data.length; i += 4) {
+      const alpha = Math.round(data[i + 3]! * rule(data[i]!, data[i + 1]!, data[i + 2]!));
+      shape[i + 3] = alpha;
+      levels[alpha]! += 1;
+    }
+    if (levels.some((count, alpha) => count > 0 && alpha >= minAlpha)) break;
   }
   const raise = strengthened(levels);
   for (let i = 3; i < shape.length; i += 4) shape[i] = raise[shape[i]!]!;
@@ -204,7 +216,7 @@ function strengthened(levels: Uint32Array): Uint8ClampedArray {
   const min = levels.findIndex((count, alpha) => alpha > 0 && count > 0);
   const max = levels.findLastIndex((count) => count > 0);
   const stretched = Uint8ClampedArray.from(levels, (_, alpha) =>
-    min < max ? ((alpha - min) / (max - min)) * 255 : alpha,
+    0 < min && min < max ? ((alpha - min) / (max - min)) * 255 : alpha,
   );
   let left = levels.reduce((sum, count, alpha) => (stretched[alpha]! > 0 ? sum + count : sum), 0) / 2;
   const median = stretched.find((value, alpha) => value > 0 && (left -= levels[alpha]!) < 0) ?? visible;

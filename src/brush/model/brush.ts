@@ -206,8 +206,13 @@ function limited(brush: Brush, settings: typeof allSettings): Record<string, unk
 
 /** Clamps all values to the engine's ranges, for brushes from other programs. */
 export function limitBrush(brush: Brush): Brush {
-  const { dualBrush } = brush;
-  return { ...limited(brush, allSettings), ...(dualBrush && { dualBrush: limitBrush(dualBrush) }) };
+  const { dualBrush, currentSize, maxSize } = brush;
+  return {
+    ...limited(brush, allSettings),
+    ...(maxSize !== undefined && { maxSize: maxSizeOf(brush) }),
+    ...(currentSize !== undefined && { currentSize: Math.min(currentSize, maxSizeOf(brush)) }),
+    ...(dualBrush && { dualBrush: limitBrush(dualBrush) }),
+  };
 }
 
 /** The settings to send to the engine. The brush's pictures must have been baked. */

@@ -113,6 +113,9 @@ interface BakedPicture {
   readonly bytes?: Uint8Array;
 }
 
+/** Part of the cache's file names. Increase it when the same picture is baked differently. */
+const bakingVersion = 2;
+
 /** Enough for a sample stroke. */
 const sampleSide = headSide / 2;
 
@@ -127,7 +130,7 @@ async function bakedPicture(
   try {
     const own = await ownPicture(brush, kind);
     const keepsColors = kind === 'image' && brush.isUseColor === true;
-    const origin = [kind, own?.origin ?? name, keepsColors, shape];
+    const origin = [bakingVersion, kind, own?.origin ?? name, keepsColors, shape];
     const path = joinPath(folders.cache, 'brush_images', `${await fingerprint(origin)}.png`);
     if (await fileExists(path)) return { path };
     const source =

@@ -37,6 +37,7 @@ export function BrushControlDrawer(props: BrushControlDrawerProps) {
   return (
     <div className={styles.drawer} role="group" aria-label="画笔设置">
       <ValueSlider
+        track="size"
         label="笔刷大小"
         value={currentSize}
         text={`尺寸 ${Math.round(currentSize)}`}
@@ -57,6 +58,7 @@ export function BrushControlDrawer(props: BrushControlDrawerProps) {
         <MdColorize />
       </button>
       <ValueSlider
+        track="opacity"
         label="不透明度"
         value={opacity}
         text={`透明度 ${Math.round(opacity * 100)}%`}
@@ -77,12 +79,14 @@ export function BrushControlDrawer(props: BrushControlDrawerProps) {
 }
 
 interface ValueSliderProps extends SliderValue {
+  /** What its track shows. */
+  readonly track: 'size' | 'opacity';
   /** Shown beside the finger while it is down. */
   readonly tip: ReactNode;
 }
 
 /** Jumps to where the finger comes down, then follows it at reduced speed. */
-function ValueSlider({ tip, ...slider }: ValueSliderProps) {
+function ValueSlider({ tip, track, ...slider }: ValueSliderProps) {
   const { place, setPlace, props } = sliderOf(slider);
   const drag = useRef<{ readonly y: number; readonly place: number } | undefined>(undefined);
   const [isHeld, setIsHeld] = useState(false);
@@ -98,8 +102,8 @@ function ValueSlider({ tip, ...slider }: ValueSliderProps) {
   };
   const move = (event: PointerEvent<HTMLElement>) => {
     if (!drag.current) return;
-    const track = event.currentTarget.clientHeight - event.currentTarget.clientWidth;
-    setPlace(drag.current.place + ((drag.current.y - event.clientY) / track) * damping);
+    const length = event.currentTarget.clientHeight - event.currentTarget.clientWidth;
+    setPlace(drag.current.place + ((drag.current.y - event.clientY) / length) * damping);
   };
   const release = () => {
     if (!drag.current) return;
@@ -111,6 +115,7 @@ function ValueSlider({ tip, ...slider }: ValueSliderProps) {
     <div
       {...props}
       className={styles.slider}
+      data-track={track}
       aria-orientation="vertical"
       onPointerDown={press}
       onPointerMove={move}

@@ -164,10 +164,11 @@ interface BrushRowProps extends Pick<BrushesProps, 'onSelect' | 'onEdit'> {
   readonly brushId: string;
   readonly title: string;
   readonly previewPath: string | null;
+  readonly isUseColor?: boolean;
   readonly isSelected: boolean;
 }
 
-function BrushRow({ brushId, title, previewPath, isSelected, onSelect, onEdit }: BrushRowProps) {
+function BrushRow({ brushId, title, previewPath, isUseColor, isSelected, onSelect, onEdit }: BrushRowProps) {
   const hold = useLongPress(onEdit && (() => onEdit(brushId)));
   const tap = () => {
     if (isSelected) return;
@@ -175,7 +176,13 @@ function BrushRow({ brushId, title, previewPath, isSelected, onSelect, onEdit }:
     onSelect(brushId);
   };
   return (
-    <button {...hold} className={styles.brush} aria-pressed={isSelected} onClick={tap}>
+    <button
+      {...hold}
+      className={styles.brush}
+      data-colored={isUseColor || undefined}
+      aria-pressed={isSelected}
+      onClick={tap}
+    >
       {previewPath && (
         <AppCachedImage url={previewPath} width={240} height={56} fit="contain" placeholder={null} />
       )}

@@ -63,6 +63,7 @@ async function catalogOf(groups: readonly BrushGroup[]): Promise<readonly BrushC
       brushId: brush.brushId,
       title: brush.title,
       previewPath: paths.get(brush.brushId)!,
+      ...(brush.settings.isUseColor && { isUseColor: true }),
     })),
   }));
 }

@@ -120,7 +120,9 @@ function Editing({ drawing, opened }: EditingProps) {
     <BrushEditor
       brush={brush}
       title={title}
-      sample={<PixelsView className={styles.sample} pixels={sample} />}
+      sample={
+        <PixelsView className={brush.isUseColor ? styles.coloredSample : styles.sample} pixels={sample} />
+      }
       headPath={pictures.shapeThumbPath}
       texturePath={pictures.textureThumbPath}
       problem={problem}
@@ -140,6 +142,7 @@ function Editing({ drawing, opened }: EditingProps) {
       onRename={(name) => {
         setTitle(name);
         setHasChanged(true);
+        app.ask('patchBrushPropertyEditor', { displayName: name }).catch(() => undefined);
       }}
       onChoosePicture={(kind) => void choosePicture(kind)}
       onCancel={() => page.leave()}

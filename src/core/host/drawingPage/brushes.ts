@@ -139,6 +139,8 @@ export interface BrushCatalogGroup {
     readonly title: string;
     /** Absolute. */
     readonly previewPath: string | null;
+    /** The sample stroke is in the colours of the brush's head. All others are black. */
+    readonly isUseColor?: boolean;
   }[];
 }
 
