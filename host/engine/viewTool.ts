@@ -139,6 +139,7 @@ export class ViewTool {
       holdView: (isHeld) => emit({ type: 'transformStateChanged', data: { nativeTwoFingerActive: isHeld } }),
       moveView: (from, to, factor, turn) => this.move(from, to, factor, turn),
       tap: (fingers) => emit({ type: taps[fingers], data: {} }),
+      ignoreFinger: () => emit({ type: 'fingerIgnored', data: {} }),
       pickColor: (phase, { x, y }, pointerId) => {
         const doc = state.openDoc;
         if (!doc) return;

@@ -141,7 +141,8 @@ export class AppLink {
         return;
       case 'twoFingerTap':
       case 'threeFingerTap':
-        // The app recognises these taps itself.
+      case 'fingerIgnored':
+        // The app recognises these gestures itself.
         return;
       case 'documentLost':
         this.forgetDocument();

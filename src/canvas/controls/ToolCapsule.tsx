@@ -49,8 +49,9 @@ export function ToolCapsule({ children }: { readonly children: ReactNode }) {
 
 interface ToolButtonProps {
   readonly label: string;
-  readonly isOn: boolean;
-  /** For a tool that can be selected while its panel is closed. */
+  /** Whether the tool is selected. Panels without a tool have only `isOpen`. */
+  readonly isOn?: boolean;
+  /** Whether its panel is open. */
   readonly isOpen?: boolean;
   /** Describes what a tap does if the label doesn't say it. */
   readonly hint?: string | undefined;

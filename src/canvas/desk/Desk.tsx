@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type CSSProperties, type ReactNode } from 'react';
 import { container } from '../../core/state.ts';
 import { usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { useValue } from '../../ui/hooks.ts';
@@ -8,8 +8,10 @@ import { ToolCapsule, TopBar } from '../controls/ToolCapsule.tsx';
 import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
 import { usePinnedPanelInset, useShownPanels, useSidePanelInset } from './panelInsets.ts';
+import { pinnedPanelHeight } from './placeDocument.ts';
 import { saveBeforeLeaving, useSavingWhenHidden } from './session.ts';
 import { useShortcuts } from './shortcuts.ts';
+import { showPenHint } from './strokeHint.ts';
 import { DeskContext, type DeskTool } from './tool.ts';
 
 interface DeskProps {
@@ -45,6 +47,7 @@ export function Desk({ drawing, tools }: DeskProps) {
         if (type === 'canvasTapped' || (type === 'strokeStarted' && isNew)) toolbox.closePanels();
         else if (type === 'twoFingerTap') layers.undo();
         else if (type === 'threeFingerTap') layers.redo();
+        else if (type === 'fingerIgnored') showPenHint();
       }),
     [engine, toolbox, layers, lastPress],
   );
@@ -98,13 +101,14 @@ export function Desk({ drawing, tools }: DeskProps) {
           ref={usePinnedPanelInset(panels, toolbox)}
           className={styles.panels}
           data-sheet={isSheet || undefined}
+          style={{ '--pinned-height': pinnedPanelHeight } as CSSProperties}
         >
           {tools.map(
             ({ name, Panel }) =>
               Panel && (
                 <PanelPlace
                   key={name}
-                  isOpen={panels.open.includes(name)}
+                  position={panels.open.indexOf(name)}
                   isPinned={panels.pinned.includes(name)}
                 >
                   <Panel
@@ -148,14 +152,18 @@ function useCanvasPress() {
 }
 
 interface PanelPlaceProps {
-  readonly isOpen: boolean;
+  /** Among the open panels, in the order in which they were opened. Less than 0 if the panel is closed. */
+  readonly position: number;
   readonly isPinned: boolean;
   readonly children: ReactNode;
 }
 
 /** Keeps a closed panel mounted until its animation ends. */
-function PanelPlace({ isOpen, isPinned, children }: PanelPlaceProps) {
+function PanelPlace({ position, isPinned, children }: PanelPlaceProps) {
+  const isOpen = position >= 0;
   const [isThere, setIsThere] = useState(isOpen);
+  const [lastPosition, setLastPosition] = useState(position);
+  if (isOpen && position !== lastPosition) setLastPosition(position);
   const place = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (!isOpen) return undefined;
@@ -176,6 +184,8 @@ function PanelPlace({ isOpen, isPinned, children }: PanelPlaceProps) {
       className={styles.panel}
       data-leaving={!isOpen || undefined}
       data-pinned={isPinned || undefined}
+      // A panel that opens covers the one that closes at the same place.
+      style={{ order: 2 * lastPosition + (isOpen ? 1 : 0) }}
       inert={!isOpen}
       onAnimationEnd={({ target, currentTarget }) => {
         if (target === currentTarget && !isOpen) setIsThere(false);

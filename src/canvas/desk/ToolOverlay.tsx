@@ -6,6 +6,7 @@ import { inputOf, sampleOf, type PointerInput } from '../../core/drawing/pointer
 import { Pointers } from '../../core/drawing/pointers.ts';
 import { useShownPanels } from './panelInsets.ts';
 import { Panels } from './panels.ts';
+import { showPenHint } from './strokeHint.ts';
 import { useDrawing } from './tool.ts';
 import styles from './ToolOverlay.module.css';
 import { moveByWheel } from '../../core/drawing/wheel.ts';
@@ -79,6 +80,7 @@ export function ToolOverlay({
       holdView: () => undefined,
       moveView: (from, to, factor, turn) => engine.tell('view', 'move', from, to, factor, turn),
       tap: (fingers) => tap(fingers),
+      ignoreFinger: showPenHint,
     });
     pointers.current = own;
     return () => own.stop();

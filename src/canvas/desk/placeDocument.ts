@@ -1,4 +1,4 @@
-import { distance, type Size } from '../../core/pixels/geometry.ts';
+import { clamp, distance, type Point, type Rect, type Size } from '../../core/pixels/geometry.ts';
 import type { Viewport } from './viewport.ts';
 import type { Layout } from '../../ui/theme.ts';
 
@@ -9,6 +9,11 @@ export interface DocumentPlace {
   readonly width: number;
 }
 
+interface PlaceInArea extends DocumentPlace {
+  /** The free area around the document. */
+  readonly area: Rect;
+}
+
 /** The space that panels take at the edges of the screen, in pixels. */
 export interface PanelInsets {
   readonly left: number;
@@ -16,47 +21,77 @@ export interface PanelInsets {
 }
 
 /** In pixels. Between panels, people need at least this much to draw. */
-const leastWidth = 220;
+const minWidth = 220;
+
+/**
+ * The maximum height of pinned panels on a tablet in portrait, as a part of the screen. The document leaves all of it
+ * free, so that it doesn't move each time a panel grows.
+ */
+export const pinnedPanelHeight = 0.3;
+
+/** At least this much of a document that the user has moved stays in the free area. */
+const minVisible = 60;
 
 /** Fits the document into the space that tools and panels leave. */
 export function placeDocument(
-  { width, height, isExpanded }: Layout,
+  layout: Layout,
   document: Size,
   insets: PanelInsets = { left: 0, right: 0 },
-): DocumentPlace {
+): PlaceInArea {
+  const places = freeAreas(layout, insets).map((area) => placeIn(area, layout, document));
+  return places.reduce((best, place) => (place.width > best.width ? place : best));
+}
+
+/** Beside the pinned panels, and on a tablet in portrait also below them. */
+function freeAreas({ width, height, isExpanded, isLandscape }: Layout, insets: PanelInsets): Rect[] {
   const left = 64 + insets.left;
-  const margins = {
-    top: isExpanded ? 84 : 64,
-    // Matches the tools on the left, so that the document is centred, unless a panel is on the left anyway. If the
-    // space between panels gets too narrow, the document goes below those on the right.
-    right: Math.max(
-      isExpanded && insets.left === 0 ? 64 : 10,
-      Math.min(insets.right, width / 2, width - left - leastWidth),
-    ),
-    bottom: isExpanded ? 20 : 16,
+  // Matches the tools on the left, so that the document is centred, unless a panel is on the left anyway.
+  const margin = isExpanded && insets.left === 0 ? 64 : 10;
+  const areaAt = (top: number, right: number) => ({
     left,
-  };
-  const room = {
-    width: Math.max(80, width - margins.left - margins.right),
-    height: Math.max(80, height - margins.top - margins.bottom),
-  };
+    top,
+    width: Math.max(80, width - left - right),
+    height: Math.max(80, height - top - (isExpanded ? 20 : 16)),
+  });
+  // If the space between panels gets too narrow, the document goes under those on the right.
+  const beside = Math.max(margin, Math.min(insets.right, width - left - minWidth));
+  const areas = [areaAt(isExpanded ? 84 : 64, beside)];
+  const canBeBelow = insets.right > 0 && isExpanded && !isLandscape;
+  if (canBeBelow) areas.push(areaAt(76 + height * pinnedPanelHeight, margin));
+  return areas;
+}
+
+function placeIn(area: Rect, { width, height, isExpanded }: Layout, document: Size): PlaceInArea {
   // Don't enlarge small documents so much that their pixels become visible.
-  const scale = Math.min(room.width / document.width, room.height / document.height, 2 / devicePixelRatio);
+  const scale = Math.min(area.width / document.width, area.height / document.height, 2 / devicePixelRatio);
   // On phones in portrait, sheets cover the lower part of the screen.
   const high = !isExpanded && height > width ? 0.4 : 0.5;
   return {
-    x: margins.left + room.width / 2,
-    y: margins.top + Math.max(room.height * high, (document.height * scale) / 2),
+    x: area.left + area.width / 2,
+    y: area.top + Math.max(area.height * high, (document.height * scale) / 2),
     width: document.width * scale,
+    area,
   };
 }
 
+const centerOf = (shown: Viewport, { width, height }: Size): Point =>
+  shown.toScreen({ x: width / 2, y: height / 2 });
+
 /** Whether the document is upright and in its place. Less than two pixels off doesn't count. */
 export function isInPlace(shown: Viewport, document: Size, place: DocumentPlace): boolean {
-  const middle = shown.toScreen({ x: document.width / 2, y: document.height / 2 });
   return (
     Math.abs(shown.angle) < 0.5 &&
     Math.abs(shown.scale * document.width - place.width) < 2 &&
-    distance(middle, place) < 2
+    distance(centerOf(shown, document), place) < 2
   );
+}
+
+/** How far a document has to move so that part of it is in the area. */
+export function wayIntoSight(shown: Viewport, document: Size, { left, top, width, height }: Rect): Point {
+  const center = centerOf(shown, document);
+  const reach = (shown.scale * Math.min(document.width, document.height)) / 2 - minVisible;
+  return {
+    x: clamp(center.x, left - reach, left + width + reach) - center.x,
+    y: clamp(center.y, top - reach, top + height + reach) - center.y,
+  };
 }

@@ -1,14 +1,24 @@
-import { useEffect, useRef, useState, type RefObject } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react';
 import type { Size } from '../../core/pixels/geometry.ts';
 import { container } from '../../core/state.ts';
 import { useLayout } from '../../ui/theme.ts';
 import type { Drawing } from './drawing.ts';
 import type { DrawingEngine } from '../../core/drawing/engine.ts';
-import { isInPlace, placeDocument, type DocumentPlace, type PanelInsets } from './placeDocument.ts';
+import type { Viewport } from './viewport.ts';
+import {
+  isInPlace,
+  placeDocument,
+  wayIntoSight,
+  type DocumentPlace,
+  type PanelInsets,
+} from './placeDocument.ts';
+
+/** The engine moves the document itself when its view changes. It has finished after this time without a movement. */
+const settleMs = 200;
 
 /**
- * Fits the document into the free space whenever that changes, unless the user has moved the document. Returns its
- * place, and whether the engine is restarting and can't draw.
+ * Fits the document into the free space whenever that changes. If the user has moved the document, it only stays in
+ * sight. Returns its place, and whether the engine is restarting and can't draw.
  */
 export function useDocumentPlace(
   engine: DrawingEngine,
@@ -31,6 +41,10 @@ export function useDocumentPlace(
   }, [engine, left]);
 
   const { x, y, width: shownWidth } = place;
+  const keepInSight = useEffectEvent((shown: Viewport) => {
+    const way = wayIntoSight(shown, { width, height }, place.area);
+    if (Math.hypot(way.x, way.y) > 1) engine.tell('view', 'move', { x: 0, y: 0 }, way, 1, 0);
+  });
   const { isLandscape } = layout;
   /** The last requested place, and whether the document has reached it. */
   const asked = useRef<{ readonly place: DocumentPlace; readonly isLandscape: boolean; isReached: boolean }>(
@@ -49,8 +63,17 @@ export function useDocumentPlace(
     const isKept = before?.isLandscape === isLandscape && before.isReached && !isAt(before.place);
     const wanted = { place: { x, y, width: shownWidth }, isLandscape, isReached: isKept };
     asked.current = wanted;
+    let settling: ReturnType<typeof setTimeout> | undefined;
+    let isSettled = !isKept;
+    const settle = () => {
+      isSettled = true;
+      const shown = container.read(drawing.viewport);
+      if (shown) keepInSight(shown);
+    };
     const follow = () => {
       wanted.isReached ||= isAt(wanted.place);
+      clearTimeout(settling);
+      if (!isSettled) settling = setTimeout(settle, settleMs);
     };
     follow();
     const stopFollowing = container.listen(drawing.viewport, follow);
@@ -69,6 +92,7 @@ export function useDocumentPlace(
       isLost.current = type === 'renderInvalidated' || (isLost.current && type !== 'presented');
     });
     return () => {
+      clearTimeout(settling);
       turn.disconnect();
       stopFollowing();
       stop();

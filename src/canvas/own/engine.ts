@@ -15,7 +15,7 @@ import { spreadColor } from '../../core/drawing/colorDrop.ts';
 import type { Color, DrawingEngine, EngineEvent, Recording } from '../../core/drawing/engine.ts';
 import { onlyNewest } from '../desk/onlyNewest.ts';
 import { Viewport } from '../desk/viewport.ts';
-import { listenForTaps } from './fingerTaps.ts';
+import { listenForGestures } from './fingerGestures.ts';
 import { createLayers, prepareAgain, waitUntilBound } from './opening.ts';
 import { DocumentReader } from './reader.ts';
 import { ViewMover } from './viewMover.ts';
@@ -121,9 +121,7 @@ export class ChannelEngine implements DrawingEngine {
     } as const;
     this.#viewId = platformViews.call('create', { type: 'CanvasView', element, creationParams });
     this.#settleAttached.resolve();
-    const stop = listenForTaps(element, (fingers) =>
-      this.#tell({ type: fingers === 2 ? 'twoFingerTap' : 'threeFingerTap', data: {} }),
-    );
+    const stop = listenForGestures(element, (type) => this.#tell({ type, data: {} }));
     // The view itself stays until everything is saved.
     return { detach: stop };
   }

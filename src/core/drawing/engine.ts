@@ -257,6 +257,8 @@ interface EngineEventData extends Omit<EngineNoticeData, SetUpNotice | 'viewport
   viewportMatrixChanged: ViewportMatrix;
   twoFingerTap: None;
   threeFingerTap: None;
+  /** A finger wants to draw, but can't, since a pen is in use. */
+  fingerIgnored: None;
   /** A new frame is visible. For measurements: `newestPoint` is in the page's time, `drawnAt` in wall-clock time. */
   presented: { readonly drawnAt?: number; readonly newestPoint?: number };
   /** The engine has restarted and can't restore the document. */

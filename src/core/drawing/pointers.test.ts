@@ -31,6 +31,7 @@ beforeEach(() => {
       };
     },
     tap: (fingers) => said.push(`tap ${fingers}`),
+    ignoreFinger: () => said.push('ignore finger'),
     pickColor: (phase) => said.push(`pick ${phase}`),
   });
 });
@@ -158,6 +159,17 @@ test('after a pen was used, fingers no longer draw, but move the document or pic
   ]);
   // The pen draws at once, even if a hand rests on the screen.
   expect(play('pen 2 down', 'pen 2 up')).toEqual(['release', 'begin 1', 'draw', 'end']);
+});
+
+test('a finger that cannot draw because of a pen is reported once, but not the hand that holds the pen', () => {
+  const stroke = ['touch 1 down', 'touch 1 move 50,0', 'touch 1 up'];
+  const usePen = () => play('pen 2 down', 'pen 2 up');
+  usePen();
+  expect(play(...stroke)).toEqual([]);
+  expect(play('wait 1000', 'touch 1 down', 'touch 1 up')).toEqual([]);
+  expect(play(...stroke, ...stroke)).toEqual(['ignore finger']);
+  usePen();
+  expect(play('wait 1000', ...stroke)).toEqual(['ignore finger']);
 });
 
 test('while a panel is open, a tap closes it, and a stroke keeps all its points', () => {

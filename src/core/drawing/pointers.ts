@@ -13,6 +13,8 @@ export interface Gestures {
   holdView(isHeld: boolean): void;
   moveView(from: Point, to: Point, factor: number, turn: number): void;
   tap(fingers: 1 | 2 | 3): void;
+  /** A finger wants to draw, but can't, since a pen is in use. Called once after each use of the pen. */
+  ignoreFinger?(): void;
   /** A long press picks a colour. Without this method, a finger may rest before it moves. */
   pickColor?(phase: 'start' | 'update' | 'end' | 'cancel', at: Point, pointerId: number): void;
 }
@@ -71,6 +73,8 @@ export class Pointers {
   takesBackAll = false;
   /** When a pen was last near; infinite while it hovers. */
   #penTime: number | undefined;
+  /** The `#penTime` for which `ignoreFinger` was called. */
+  #reportedPenTime: number | undefined;
   /** The last tap that closed a panel. A second tap there belongs to it, although no panel is open any more. */
   #heldTap: Sample | undefined;
   #state: State = { name: 'idle' };
@@ -190,10 +194,21 @@ export class Pointers {
     else if (state.name === 'waiting' && state.id === id) {
       state.samples.push(...samples);
       const slop = this.#holdsTap(state.samples[0]!) ? tapSlop : drawSlop;
-      if (distance(state.samples[0]!, samples.at(-1)!) > slop) this.#draw(id, state.isTouch, state.samples);
+      if (distance(state.samples[0]!, samples.at(-1)!) <= slop) return;
+      if (state.isTouch) this.#reportIgnored(samples.at(-1)!);
+      this.#draw(id, state.isTouch, state.samples);
     } else if (state.name === 'picking' && state.id === id) {
       this.#gestures.pickColor?.('update', samples.at(-1)!, id);
     } else if (state.name === 'moving' && this.#fingers.size > 1) this.#moveView(state, id, samples.at(-1)!);
+  }
+
+  #reportIgnored({ time }: Sample): void {
+    const lastPen = this.#penTime;
+    // Sooner, it may be the hand that holds the pen.
+    const isFinger = this.isDrawingEnabled && lastPen !== undefined && lastPen + penTime < time;
+    if (!isFinger || lastPen === this.#reportedPenTime) return;
+    this.#reportedPenTime = lastPen;
+    this.#gestures.ignoreFinger?.();
   }
 
   #moveView(state: State & { name: 'moving' }, id: number, now: Sample): void {

@@ -20,7 +20,7 @@ function Button() {
   const drawing = useDrawing();
   const { isOpen } = usePanelPlace(drawing);
   return (
-    <ToolButton label="AI" isOn={isOpen} onTap={() => showPanel(drawing, !isOpen)}>
+    <ToolButton label="AI" isOpen={isOpen} onTap={() => showPanel(drawing, !isOpen)}>
       <MdAutoAwesome />
     </ToolButton>
   );

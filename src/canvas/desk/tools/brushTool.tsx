@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import {
   MdBrush,
   MdDeleteOutline,
@@ -7,6 +8,7 @@ import {
   MdReplay,
   MdRestore,
 } from 'react-icons/md';
+import { completeBrush, readBrush } from '../../../brush/model/brush.ts';
 import type { BrushTool } from '../../../brush/model/tool.ts';
 import { BrushControlDrawer } from '../../../brush/panel/BrushControlDrawer.tsx';
 import { BrushPanel } from '../../../brush/panel/BrushPanel.tsx';
@@ -19,6 +21,7 @@ import { useValue } from '../../../ui/hooks.ts';
 import { EraserIcon, ToolButton } from '../../controls/ToolCapsule.tsx';
 import type { Drawing } from '../drawing.ts';
 import { useShortcuts } from '../shortcuts.ts';
+import { showStrokeHint } from '../strokeHint.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
 import { editBrush } from './brushEditing.tsx';
 import styles from './BrushTool.module.css';
@@ -35,8 +38,24 @@ function select(drawing: Drawing, kind: BrushTool): void {
   container.controller(drawing.brushes).chooseTool(kind);
 }
 
+/** At 0 %, a brush leaves nothing. A slip beside 撤销 is enough to set that. */
+function useHintForInvisible({ engine, brushes }: Drawing): void {
+  useEffect(
+    () =>
+      engine.onEvent(({ type, data }) => {
+        if (type !== 'strokeStarted' || data.source !== undefined) return;
+        const { tool, ...both } = container.read(brushes);
+        const { opacity } = completeBrush(readBrush(both[tool].properties));
+        if (Math.round(opacity * 100) > 0) return;
+        showStrokeHint(`${tool === 'brush' ? '画笔' : '橡皮擦'}的不透明度为 0%，请先调高`);
+      }),
+    [engine, brushes],
+  );
+}
+
 function Buttons() {
   const drawing = useDrawing();
+  useHintForInvisible(drawing);
   const { tool: selectedTool, panels } = useValue(drawing.toolbox);
   const { tool } = useValue(drawing.brushes);
   const button = (kind: BrushTool) => ({

@@ -2,18 +2,14 @@ import { useEffect } from 'react';
 import { MdLayers } from 'react-icons/md';
 import { container } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';
-import { showOverlayToast } from '../../../ui/notices.tsx';
 import { LayerPanel } from '../../layers/LayerPanel.tsx';
 import { ToolButton } from '../../controls/ToolCapsule.tsx';
+import { showStrokeHint } from '../strokeHint.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
 import { LayerThumbnail } from './LayerThumbnail.tsx';
 import { endTransform } from './transform.ts';
 
 export const layerTool: DeskTool = { name: 'layers', Button, Panel };
-
-/** The hint isn't repeated for every stroke on a locked or hidden layer. */
-const hintPauseMs = 2000;
-let lastHint = -Infinity;
 
 function Button() {
   const drawing = useDrawing();
@@ -22,10 +18,7 @@ function Button() {
     () =>
       engine.onEvent(({ type, data }) => {
         if (type !== 'layerEditBlocked') return;
-        const now = performance.now();
-        if (now < lastHint + hintPauseMs) return;
-        lastHint = now;
-        showOverlayToast(
+        showStrokeHint(
           data.reason === 'locked' ? '当前图层已锁定，无法编辑' : '当前图层为隐藏状态，无法编辑',
         );
       }),
@@ -34,7 +27,7 @@ function Button() {
   return (
     <ToolButton
       label="图层"
-      isOn={useValue(toolbox).panels.open.includes('layers')}
+      isOpen={useValue(toolbox).panels.open.includes('layers')}
       onTap={() => {
         endTransform(drawing);
         container.controller(toolbox).togglePanel('layers');

@@ -1,11 +1,13 @@
 import { inputOf } from '../../core/drawing/pointerInput.ts';
 import { Pointers } from '../../core/drawing/pointers.ts';
 
+type FingerGesture = 'twoFingerTap' | 'threeFingerTap' | 'fingerIgnored';
+
 /**
- * Detects taps with two and three fingers on the engine's view. The engine doesn't report them, but they can be
- * recognised from the same pointer events.
+ * Detects gestures on the engine's view that the engine doesn't report. They can be recognised from the same pointer
+ * events.
  */
-export function listenForTaps(element: HTMLElement, tap: (fingers: 2 | 3) => void): () => void {
+export function listenForGestures(element: HTMLElement, tell: (gesture: FingerGesture) => void): () => void {
   const pointers = new Pointers({
     beginStroke: () => true,
     extendStroke: () => undefined,
@@ -14,7 +16,8 @@ export function listenForTaps(element: HTMLElement, tap: (fingers: 2 | 3) => voi
     holdView: () => undefined,
     moveView: () => undefined,
     // The engine reports taps with one finger itself.
-    tap: (fingers) => fingers !== 1 && tap(fingers),
+    tap: (fingers) => fingers !== 1 && tell(fingers === 2 ? 'twoFingerTap' : 'threeFingerTap'),
+    ignoreFinger: () => tell('fingerIgnored'),
   });
   const phases = {
     pointerdown: 'down',

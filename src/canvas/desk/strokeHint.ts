@@ -1,0 +1,14 @@
+import { showOverlayToast } from '../../ui/notices.tsx';
+
+const pauseMs = 2000;
+let lastTime = -Infinity;
+
+/** Says why a stroke leaves no trace. Quick strokes don't repeat the hint. */
+export function showStrokeHint(text: string): void {
+  const now = performance.now();
+  if (now < lastTime + pauseMs) return;
+  lastTime = now;
+  showOverlayToast(text);
+}
+
+export const showPenHint = (): void => showStrokeHint('正在使用触控笔，手指仅用于移动画布');
