@@ -23,6 +23,7 @@ import { placeOf } from './mainRoad/person.ts';
  *   draw X,Y X,Y …     draws a stroke through these points
  *   see PLACE          waits up to 30 s until it is on the screen, such as "see 画笔" while a canvas opens
  *   type PLACE=TEXT    replaces the text of a field
+ *   choose FILE        answers the next request for a file, so it comes before the tap that asks
  *   key KEY            presses a key, such as Escape or Control+z
  *   scroll DY          turns the wheel over the middle of the screen
  *   back, reload, offline, online
@@ -125,7 +126,8 @@ async function take(page: Page, step: string): Promise<void> {
   else if (verb === 'type') {
     const [field = '', value = ''] = text.split(/=(.*)/s);
     await type(page, field, value);
-  } else if (verb === 'key') await page.keyboard.press(text);
+  } else if (verb === 'choose') page.once('filechooser', (chooser) => void chooser.setFiles(text));
+  else if (verb === 'key') await page.keyboard.press(text);
   else if (verb === 'scroll') {
     const { width, height } = page.viewportSize()!;
     await page.mouse.move(width / 2, height / 2);
