@@ -55,6 +55,8 @@ export class FillTool {
     const end = () => {
       this.#state.settle = undefined;
       this.#show(preview, 0);
+      // A save during the preview has stored the old pixels, so the final ones need their own version.
+      preview.surface.touch(preview.rect);
       commitFill(doc, layer, preview.patches);
     };
     this.#state.settle = end;

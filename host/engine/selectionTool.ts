@@ -90,7 +90,7 @@ export class SelectionTool {
   /** The connected area of similar colour. */
   async selectSimilar(x: number, y: number, options: SimilarOptions): Promise<void> {
     const { layerId, tolerance, growth, combination } = options;
-    const doc = await this.#state.docToRead();
+    const doc = await this.#state.docToChange();
     if (!doc.has(x, y)) return;
     const surface = layerId === undefined ? doc.display.picture() : doc.artwork.layer(layerId).surface;
     const area = findArea(surface, Math.floor(x), Math.floor(y), tolerance);

@@ -343,6 +343,20 @@ test('a dropped colour counts at once, whatever follows', async () => {
   expect(await paintOf()).toMatchObject({ left: 0, width: 99 });
 });
 
+test('a save while a colour spreads does not count as a save of the fill', async () => {
+  const { document, fill } = engine.engine.tools;
+  const version = async () => (await document.snapshot()).layers[0]!.version;
+  const drop = fill.drop(20, 50, [200, 0, 0]);
+  let spreading = await version();
+  for (;;) {
+    const next = await version();
+    if (engine.events.some(({ type }) => type === 'undoRedoChanged')) break;
+    spreading = next;
+  }
+  await drop;
+  expect(await version()).not.toBe(spreading);
+});
+
 test('a fill looks the same above soft lines as below them, and ignores a sketch', async () => {
   const { document, fill, layers } = engine.engine.tools;
   const sketch = await layers.createLayerWithImage(softLines(50));
