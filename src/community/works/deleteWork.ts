@@ -13,6 +13,7 @@ export async function askToDeleteWork(id: number): Promise<boolean> {
     content: '作品不满意可以重新编辑~删除后将无法找回\n(｡•́︿•̀｡)',
     confirmText: '删除',
     cancelButtonType: 'light',
+    isDanger: true,
   });
   if (!isSure) return false;
   const isDone = await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () =>

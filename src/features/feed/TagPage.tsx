@@ -1,5 +1,5 @@
 import { useState, type ReactNode } from 'react';
-import { MdArrowBackIosNew, MdOutlineShare } from 'react-icons/md';
+import { MdArrowBackIosNew, MdOutlineIosShare } from 'react-icons/md';
 import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
 import { WorkCard } from '../../community/works/WorkCard.tsx';
 import { WorkCards } from '../../community/works/WorkCards.tsx';
@@ -122,7 +122,7 @@ function TagFrame({ name, views, interactions, hasFailed, onShare, onRefresh, co
           </button>
           <strong aria-hidden>#{name}</strong>
           <button aria-label="分享" disabled={!onShare} onClick={() => void onShare?.()}>
-            <MdOutlineShare />
+            <MdOutlineIosShare />
           </button>
         </div>
       }

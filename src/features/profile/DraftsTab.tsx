@@ -163,7 +163,12 @@ async function openDraftIfIntact({ id, content }: SavedDraft): Promise<void> {
 }
 
 async function askToDelete({ drafts, deletion }: DraftKind, id: string): Promise<void> {
-  const isSure = await showConfirmDialog({ ...deletion, confirmText: '确定', cancelButtonType: 'light' });
+  const isSure = await showConfirmDialog({
+    ...deletion,
+    confirmText: '确定',
+    cancelButtonType: 'light',
+    isDanger: true,
+  });
   if (!isSure) return;
   const isDone = await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () => {
     if (!(await drafts.delete(id))) throw new Refusal('这份草稿正在别处编辑或发布，请稍后再试');

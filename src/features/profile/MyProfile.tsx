@@ -113,7 +113,7 @@ function OwnHeader({ user }: { readonly user: UserEntity }) {
   const openFollows = (tab?: number) =>
     openLocation(routeLocation('/follows', { 'user-id': user.id, 'initial-tab': tab }));
   return (
-    <>
+    <div className={styles.own}>
       <ProfileIdentity
         person={user}
         onAvatar={() => openAvatar(user)}
@@ -141,7 +141,7 @@ function OwnHeader({ user }: { readonly user: UserEntity }) {
           onTap={() => showLikesSummary(user.likeReceivedCount)}
         />
       </div>
-    </>
+    </div>
   );
 }
 

@@ -75,7 +75,12 @@ export function ProfileFrame({
           </div>
         }
         background={
-          <button className={styles.background} aria-label="查看背景图" onClick={() => void onBackground()}>
+          <button
+            className={styles.background}
+            data-default={background === '' || undefined}
+            aria-label="查看背景图"
+            onClick={() => void onBackground()}
+          >
             <span className={styles.picture}>
               {background === '' && <img src={defaultBackground} alt="" />}
               {background && <AppCachedImage url={background} placeholder={null} errorBackground={null} />}

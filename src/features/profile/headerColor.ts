@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import defaultBackground from '../../assets/mine-header.svg';
 import { AppLogger } from '../../core/log.ts';
 import { clamp } from '../../core/pixels/geometry.ts';
 import { cacheKeyFor, isSignedUrlNearExpiry } from '../../data/imageUrl.ts';
@@ -8,6 +7,9 @@ import { isForbiddenImageError, loadPicture } from '../../data/pictures.ts';
 /* The colour into which the background picture of a profile fades. White text is readable on it. */
 
 const fallback = '#111111';
+
+/** Goes with the default picture. */
+const defaultColor = '#2f6fc9';
 
 /** The colour comes from this share of the picture, at its lower edge. */
 const sampledShare = 0.2;
@@ -22,7 +24,7 @@ export function useHeaderColor(url: string | undefined, reload: () => Promise<un
   const [color, setColor] = useState((url !== undefined && colors.get(cacheKeyFor(url))) || fallback);
   const reloadProfile = useEffectEvent(reload);
   useEffect(() => {
-    if (url === undefined) return undefined;
+    if (!url) return undefined;
     const stop = new AbortController();
     const { signal } = stop;
     const find = async () => {
@@ -40,7 +42,7 @@ export function useHeaderColor(url: string | undefined, reload: () => Promise<un
     });
     return () => stop.abort();
   }, [url]);
-  return color;
+  return url === '' ? defaultColor : color;
 }
 
 async function colorOf(url: string, signal: AbortSignal): Promise<string> {
@@ -51,12 +53,11 @@ async function colorOf(url: string, signal: AbortSignal): Promise<string> {
   // The width that the page shows, so that the picture is downloaded only once.
   const width = Math.trunc(innerWidth * devicePixelRatio);
   const request = { url, width, businessTag: '主页背景' };
-  picture.src = url === '' ? defaultBackground : await loadPicture(request, signal);
+  picture.src = await loadPicture(request, signal);
   await picture.decode();
   const { naturalWidth, naturalHeight } = picture;
   const top = Math.round(naturalHeight * (1 - sampledShare));
   const part = new OffscreenCanvas(naturalWidth, naturalHeight - top);
-  // Crop before scaling: in one step, Firefox would keep an SVG's proportions and leave the rest transparent.
   part.getContext('2d')!.drawImage(picture, 0, -top);
   const context = new OffscreenCanvas(32, 8).getContext('2d')!;
   context.imageSmoothingQuality = 'high';

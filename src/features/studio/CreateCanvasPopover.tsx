@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { MdAutoAwesome, MdChevronRight } from 'react-icons/md';
+import { MdChevronRight, MdTune } from 'react-icons/md';
 import { CanvasSizePresets, type CanvasSizePreset } from '../../canvas/newCanvas/CanvasSizePresets.tsx';
 import { showPopover } from '../../ui/dialogs.tsx';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
@@ -25,7 +25,7 @@ function CreateCanvasPopover() {
     <div className={styles.popover}>
       <h2>创建画布</h2>
       <button className={styles.custom} onClick={() => choose('custom')}>
-        <MdAutoAwesome />
+        <MdTune />
         自定义
         <MdChevronRight />
       </button>

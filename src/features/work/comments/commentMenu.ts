@@ -32,6 +32,7 @@ async function askToDelete(comment: ReplyItem, workId: number): Promise<void> {
     content: '确认删除此评论',
     confirmText: '确定',
     cancelButtonType: 'light',
+    isDanger: true,
   });
   if (!isSure) return;
   await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () => {
