@@ -33,7 +33,9 @@ test.each<[string, Layer, number]>([
   ['a group that lets modes through', { children: [paint, beside] }, 0],
 ])("effects that can't be imported are counted: %s", (_, layer, count) => {
   const file = writePsdUint8Array({ width: 4, height: 4, children: [{ name: 'one', ...layer }] });
-  expect(readPsdLayers(file).effectCount).toBe(count);
+  const { layers, effectCount } = readPsdLayers(file);
+  for (const { pixels } of layers) pixels();
+  expect(effectCount()).toBe(count);
 });
 
 test('one unreadable adjustment layer costs only itself', () => {
@@ -48,7 +50,8 @@ test('one unreadable adjustment layer costs only itself', () => {
   const file = writePsdUint8Array({ width: 4, height: 4, children: [paint, levels] });
   const at = new TextDecoder('latin1').decode(file).indexOf('Lvls');
   file[at] = 0;
-  expect(readPsdLayers(file)).toMatchObject({ layers: [{}], effectCount: 1 });
+  const { layers, effectCount } = readPsdLayers(file);
+  expect([layers.length, effectCount()]).toEqual([1, 1]);
 });
 
 /** Without layers. The library always writes some, so this takes them out. */

@@ -85,10 +85,10 @@ const blendCodeOf = ({ blendMode = 'normal' }: Layer) =>
 
 export interface PsdContent {
   readonly size: Size;
-  /** Bottom first. */
+  /** Bottom first. Unpack them once each, in this order, since some are cut to those below. */
   readonly layers: readonly PsdLayer[];
-  /** The number of visible layers and groups that look different here. */
-  readonly effectCount: number;
+  /** The number of visible layers and groups that look different here. Known once all layers are unpacked. */
+  readonly effectCount: () => number;
   /** Says which colours the numbers mean. */
   readonly profile: Uint8Array | undefined;
   readonly isCmyk: boolean;
@@ -104,7 +104,7 @@ export function readPsdLayers(bytes: Uint8Array): PsdContent {
   return {
     size: document,
     layers: layers.length > 0 ? layers : [flatLayer(psd, document)],
-    effectCount: tree.effectCount,
+    effectCount: () => tree.effectCount,
     profile: isRgb && psd.bitsPerChannel !== 32 ? psd.imageResources?.iccProfile : undefined,
     isCmyk: psd.colorMode === 4,
   };
@@ -184,8 +184,8 @@ class LayerTree {
         : [this.#layerOf(layer)];
       if (layer.clipping && base) dissolved.push(...this.#clip(parts, base, isSeen));
       else {
-        dissolved.push(...parts);
         base = this.#baseOf(parts);
+        dissolved.push(...base.layers);
       }
     }
     return dissolved;
@@ -218,7 +218,7 @@ class LayerTree {
     const isIsolated = blendMode !== 'pass through';
     const shown = layers.filter(({ look, isPainted }) => isPainted && !look.isHidden && !look.clipMask);
     const isCovering = strength === 1 && blendType === 0;
-    if (isSeen && this.#looksDifferent(shown, isCovering, isIsolated)) this.effectCount += 1;
+    const check = isSeen ? this.#checkOf(shown, isCovering, isIsolated) : undefined;
     const masks = masksOf(group, this.#document);
     return layers.map((layer) => {
       const look = {
@@ -231,30 +231,35 @@ class LayerTree {
       const takesMode = isIsolated && (look.blendType === 0 || layer === shown[0]);
       if (takesMode) look.blendType = blendType;
       look.opacity *= strength;
-      return masked({ ...layer, look }, masks);
+      const checked =
+        check && shown.includes(layer) ? watched(layer, (picture) => check(layer, picture)) : layer;
+      return masked({ ...checked, look }, masks);
     });
   }
 
-  /** Whether the layers of a group look different when they are blended with the picture one by one. */
-  #looksDifferent(layers: readonly PsdLayer[], isCovering: boolean, isIsolated: boolean): boolean {
+  /** Finds out whether the layers of a group look different when they are blended with the picture one by one. */
+  #checkOf(layers: readonly PsdLayer[], isCovering: boolean, isIsolated: boolean) {
     const hasMode = ({ look }: PsdLayer) => isIsolated && look.blendType !== 0;
-    if (layers.length < 2 || (isCovering && !layers.slice(1).some(hasMode))) return false;
+    if (layers.length < 2 || (isCovering && !layers.slice(1).some(hasMode))) return undefined;
     const cover = new Cover(this.#document);
-    return layers.some((layer, i) => {
-      const { isAbove, isBeside } = cover.add(layer.pixels(), layer.look.opacity);
-      return (isAbove && !isCovering) || (isBeside && i > 0 && hasMode(layer));
-    });
+    let isCounted = false;
+    return (layer: PsdLayer, picture: Picture) => {
+      const { isAbove, isBeside } = cover.add(picture, layer.look.opacity);
+      const isDifferent = (isAbove && !isCovering) || (isBeside && layer !== layers[0] && hasMode(layer));
+      if (isDifferent && !isCounted) this.effectCount += 1;
+      isCounted ||= isDifferent;
+    };
   }
 
   #clip(layers: readonly PsdLayer[], base: Base, isSeen: boolean): PsdLayer[] {
     if (base.roots.length === 1) {
-      let inner = this.#baseOf(layers);
+      let inner = this.#baseOf([]);
       return layers.map((layer) => {
-        const clipped = { ...layer, look: { ...layer.look, clipMask: true } };
+        const look = { ...layer.look, clipMask: true };
         // A clipped layer can't clip others, so these are cut.
-        if (layer.look.clipMask) return cut(clipped, inner);
+        if (layer.look.clipMask) return cut({ ...layer, look }, inner);
         inner = this.#baseOf([layer]);
-        return clipped;
+        return { ...inner.layers[0]!, look };
       });
     }
     const isPlain = base.roots.every(({ look }) => look.opacity === 1 && look.blendType === 0);
@@ -265,27 +270,45 @@ class LayerTree {
   #baseOf(layers: readonly PsdLayer[]): Base {
     const roots = layers.filter(({ look }) => !look.clipMask);
     const shown = roots.filter(({ look }) => !look.isHidden);
+    const covering = shown.length > 0 ? shown : roots;
     let cover: Cover | undefined;
-    const findCover = () => {
-      cover = new Cover(this.#document);
-      for (const { look, pixels } of shown.length > 0 ? shown : roots) cover.add(pixels(), look.opacity);
-      return cover;
+    return {
+      layers: layers.map((layer) =>
+        covering.includes(layer)
+          ? watched(layer, (picture) => cover?.add(picture, layer.look.opacity))
+          : layer,
+      ),
+      roots,
+      isHidden: shown.length === 0,
+      cover: () => (cover ??= new Cover(this.#document)),
     };
-    return { roots, isHidden: shown.length === 0, cover: () => cover ?? findCover() };
   }
 }
 
 /** What other layers are clipped to: a layer, or all that a group has become. */
 interface Base {
+  readonly layers: readonly PsdLayer[];
+  /** Those that aren't clipped themselves. */
   readonly roots: readonly PsdLayer[];
   readonly isHidden: boolean;
+  /** Filled while the layers are unpacked, if somebody has asked for it before. */
   readonly cover: () => Mask;
 }
 
 /** For layers that can't be clipped: they are cut to the paint of the base, and hidden with it. */
 function cut(layer: PsdLayer, { roots, isHidden, cover }: Base): PsdLayer {
   const look = { ...layer.look, isHidden: layer.look.isHidden || isHidden };
-  return masked({ ...layer, look }, roots.length > 0 ? [cover] : []);
+  const mask = cover();
+  return masked({ ...layer, look }, roots.length > 0 ? [() => mask] : []);
+}
+
+function watched(layer: PsdLayer, watch: (picture: Picture) => void): PsdLayer {
+  const pixels = () => {
+    const picture = layer.pixels();
+    if (picture) watch(picture);
+    return picture;
+  };
+  return { ...layer, pixels };
 }
 
 function masked(layer: PsdLayer, masks: readonly (() => Mask)[]): PsdLayer {

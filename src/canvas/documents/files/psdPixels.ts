@@ -185,8 +185,7 @@ export class Cover implements Mask {
   }
 
   /** Says whether the picture is above the paint so far, and beside it. Both can be true. */
-  add(picture: Picture | undefined, opacity: number): { isAbove: boolean; isBeside: boolean } {
-    if (!picture) return { isAbove: false, isBeside: false };
+  add(picture: Picture, opacity: number): { isAbove: boolean; isBeside: boolean } {
     let [above, beside] = [0, 0];
     const { left, top, width, height, data } = picture;
     for (let y = 0; y < height; y += 1) {

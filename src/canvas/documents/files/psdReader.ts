@@ -58,7 +58,7 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
       const isAlphaLocked = look.isAlphaLocked && !isPaper;
       written.push({ look: { ...look, isAlphaLocked }, picture: { name, left, top, width, height } });
     }
-    return { layers: written, effectCount, isCmyk, hasPaper };
+    return { layers: written, effectCount: effectCount(), isCmyk, hasPaper };
   } catch (error) {
     if (Problem.is(error) || isStorageFull(error)) throw error;
     throw new Problem(`PSD 文件已损坏或格式不受支持，无法导入`, { cause: error });
