@@ -37,7 +37,7 @@ export function TabIcon({ name, isSelected }: { name: keyof typeof drawings; isS
 export function PublishIcon() {
   return (
     <svg viewBox="0 0 70 70">
-      <path d="M35 22V48M22 35H48" stroke="#fff" strokeWidth="5.5" strokeLinecap="round" />
+      <path d="M35 22V48M22 35H48" stroke="currentColor" strokeWidth="5.5" strokeLinecap="round" />
     </svg>
   );
 }

@@ -6,7 +6,7 @@ import { useSelected, useValue } from '../../ui/hooks.ts';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { ScrollArea } from '../../ui/ScrollArea.tsx';
 import { clamp } from '../../core/pixels/geometry.ts';
-import { useLayout, type Layout } from '../../ui/theme.ts';
+import { adaptiveValue, useLayout, type Layout } from '../../ui/theme.ts';
 import {
   changeLayout,
   openCanvasMenu,
@@ -64,13 +64,14 @@ function shownItems(layout: CompositionLayout | undefined, canvases: Canvases): 
 const tallestOf = (canvases: Iterable<CanvasDocumentMeta>) =>
   Math.max(0, ...Array.from(canvases, ({ width, height }) => height / width));
 
-const sideSpace = 24;
-
 export function CompositionStudioGrid() {
   const canvases = useCanvases();
   const { value: layout } = useValue(compositionStudioLayoutProvider);
   const isSelecting = useSelected(compositionSelectionProvider, (state) => state.isSelectionMode);
   const screen = useLayout();
+  // In line with the title of the page.
+  const side = adaptiveValue(screen, 16, 24);
+  const width = screen.width - 2 * side;
   const items = useMemo(() => shownItems(layout, canvases), [layout, canvases]);
   const portfolios = (layout ?? emptyLayout).portfolios;
   const tallest = tallestOf(canvases.values());
@@ -120,11 +121,11 @@ export function CompositionStudioGrid() {
     safeHaptic(intent === 'reorder' ? 'light' : 'medium');
   };
   return (
-    <div className={styles.grid}>
+    <div className={styles.grid} style={{ paddingInline: side }}>
       <SortableGrid
         items={items}
-        width={screen.width - 2 * sideSpace}
-        columns={columnCount(screen.width)}
+        width={width}
+        columns={columnCount(width)}
         tallest={hasPortfolio ? Math.max(1, tallest) : tallest}
         isSortable={layout !== undefined && !isSelecting}
         onDrop={drop}
@@ -136,8 +137,8 @@ export function CompositionStudioGrid() {
 }
 
 function columnCount(width: number): number {
-  const columns = Math.floor((width - 2 * sideSpace + 8) / 188);
-  return clamp(columns, width < 600 ? 2 : 1, width < 600 ? 3 : 10);
+  const columns = Math.floor((width + 8) / 188);
+  return clamp(columns, width < 552 ? 2 : 1, width < 552 ? 3 : 10);
 }
 
 function expandPortfolio(portfolioId: string): void {

@@ -10,7 +10,7 @@ import { showSheet } from '../../../ui/dialogs.tsx';
 import { isComposing } from '../../../ui/keys.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { usePage } from '../../../ui/PageStackView.tsx';
-import { useKeyboardInset } from '../../../ui/theme.ts';
+import { useKeyboardInset, useLayout } from '../../../ui/theme.ts';
 import styles from './CommentInput.module.css';
 import { commentListControllerProvider, type CommentDraft } from './commentList.ts';
 
@@ -46,6 +46,7 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
   const answeredId = target?.replyTo?.commentId ?? target?.parentId ?? 0;
   const { text, setText, images, setImages, forget } = usePersistedForm(`comment.${workId}.${answeredId}`);
   const keyboard = useKeyboardInset();
+  const { isLandscape } = useLayout();
   const content = text.trim();
   const lineCount = content.split('\n').length;
   const canSend = (content !== '' || images.length > 0) && lineCount <= maxLines;
@@ -79,7 +80,12 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
   };
   const hint = target?.replyTo ? `回复 @${target.replyTo.name}:` : '发表感想，留下足迹～';
   return (
-    <div ref={bar} className={styles.bar} style={{ '--keyboard': `${keyboard}px` } as CSSProperties}>
+    <div
+      ref={bar}
+      className={styles.bar}
+      data-aside={isLandscape || undefined}
+      style={{ '--keyboard': `${keyboard}px` } as CSSProperties}
+    >
       {images.length > 0 && (
         <div className={styles.images}>
           {images.map((path) => (
