@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   completeBrush,
   engineSettings,
+  limitBrush,
   opacityRangeOf,
   previewSizeOf,
   readBrush,
@@ -51,6 +52,16 @@ test('the engine gets clamped values, without the settings that are baked into t
     texBrightness: -150,
     dualBrush: { opacity: 1 },
   });
+});
+
+test.each([
+  [
+    { currentSize: 99999, maxSize: 99999 },
+    { currentSize: 512, maxSize: 512 },
+  ],
+  [{ currentSize: 300 }, { currentSize: 128 }],
+])('the size of an imported brush fits its slider: %j', (given, limited) => {
+  expect(limitBrush(given)).toEqual(limited);
 });
 
 test.each([
