@@ -57,7 +57,7 @@ function freeAreas({ width, height, isExpanded, isLandscape }: Layout, insets: P
   const beside = Math.max(margin, Math.min(insets.right, width - left - minWidth));
   const areas = [areaAt(isExpanded ? 84 : 64, beside)];
   const canBeBelow = insets.right > 0 && isExpanded && !isLandscape;
-  if (canBeBelow) areas.push(areaAt(76 + height * pinnedPanelHeight, margin));
+  if (canBeBelow) areas.push(areaAt(100 + height * pinnedPanelHeight, margin));
   return areas;
 }
 
