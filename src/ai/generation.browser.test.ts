@@ -5,6 +5,7 @@ import { readFile } from '../core/files.ts';
 import { readPng } from '../core/pixels/png.ts';
 import { container } from '../core/state.ts';
 import { runTask } from '../core/task.ts';
+import { wait } from '../core/wait.ts';
 import '../data/testService.ts';
 import { loadAiState } from './aiState.ts';
 import { generationProvider, type GenerationRequest, type Subject } from './generation.ts';
@@ -74,6 +75,40 @@ test('a drawing is uploaded once, and again if the service has lost it', async (
   sent.mockRestore();
 });
 
+test('a run waits until the connection is back', { timeout: 30_000 }, async () => {
+  const isOnline = vi.spyOn(navigator, 'onLine', 'get');
+  const connect = (isConnected: boolean) => {
+    isOnline.mockReturnValue(isConnected);
+    dispatchEvent(new Event(isConnected ? 'online' : 'offline'));
+  };
+  const realFetch = fetch;
+  let isFirst = true;
+  vi.stubGlobal('fetch', (...given: Parameters<typeof fetch>) => {
+    if (isFirst) connect(false);
+    isFirst = false;
+    return navigator.onLine ? realFetch(...given) : Promise.reject(new TypeError('Failed to fetch'));
+  });
+  const run = generation().start(request, subject());
+  await expect.poll(() => navigator.onLine).toBe(false);
+  // Longer than all retries.
+  await wait(8000);
+  expect(generation().state.status).toBe('generating');
+  connect(true);
+  const path = await run;
+  expect(container.read(aiHistoryProvider(canvasId)).items).toMatchObject([{ imagePath: path }]);
+  vi.unstubAllGlobals();
+  isOnline.mockRestore();
+});
+
+test('a run starts again if the service has lost its task', async () => {
+  const realFetch = fetch;
+  vi.stubGlobal('fetch', (url: string, options: RequestInit) => {
+    vi.unstubAllGlobals();
+    return realFetch(url.replace(/taskId=[^&]+/, 'taskId=gone'), options);
+  });
+  expect(await generation().start(request, subject())).toBeDefined();
+});
+
 test('a mask is magenta, and transparent where the drawing is selected', async () => {
   const worker = new Worker(new URL('./maskPicture.ts', import.meta.url), { type: 'module' });
   const mask = { left: -1, top: 0, width: 3, height: 1, values: Uint8Array.of(9, 255, 100) };
@@ -84,11 +119,11 @@ test('a mask is magenta, and transparent where the drawing is selected', async (
 
 test('only the newest pictures of realtime drawing are kept', async () => {
   const paths: (string | undefined)[] = [];
-  for (let run = 0; run < 5; run += 1) paths.push(await generation().start(request, subject()));
+  for (let run = 0; run < 22; run += 1) paths.push(await generation().start(request, subject()));
   const kept = () => container.read(aiHistoryProvider(canvasId)).items.map(({ imagePath }) => imagePath);
   await expect.poll(kept).toEqual(paths.slice(2).toReversed());
   await expect.poll(() => readFile(paths[0]!)).toBeUndefined();
-  expect((await loadAiState(canvasId)).generatedImages).toHaveLength(3);
+  expect((await loadAiState(canvasId)).generatedImages).toHaveLength(20);
 });
 
 test('an aborted or failed run leaves nothing behind, and the next one works', async () => {

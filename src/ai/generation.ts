@@ -1,3 +1,4 @@
+import { currentUserIdProvider } from '../account/session/authController.ts';
 import { TrackingService } from '../core/analytics.ts';
 import { AppLogger } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';
@@ -5,8 +6,8 @@ import { container, Controller, controllerProvider, family } from '../core/state
 import {
   createTask,
   followTask,
-  retryOnConnectionError,
-  LostPicture,
+  LostByService,
+  retryWhenReachable,
   setRealtimeDrawing,
   type AiWorkflow,
 } from './comfy.ts';
@@ -57,7 +58,7 @@ export interface GenerationRequest {
 const minRunIntervalMs = 2000;
 
 /** Realtime drawing makes a picture for each stroke, which would soon fill the device. */
-const maxLivePictures = 3;
+const maxLivePictures = 20;
 
 const aborted = new Error('The person has ended the run');
 
@@ -80,6 +81,8 @@ class GenerationController extends Controller<Generation> {
   }
 
   override build(): Generation {
+    // A run that waits for the connection must not continue in another account.
+    this.ref.watch(currentUserIdProvider);
     this.ref.onDispose(() => {
       this.#ending?.abort(aborted);
       if (this.#realtimeWorkflowId !== undefined) setRealtimeDrawing(false, this.#realtimeWorkflowId);
@@ -219,25 +222,29 @@ class GenerationController extends Controller<Generation> {
       };
       return timing.measure('创建生成任务', () => createTask({ ...given, workflowId: workflow.id }, signal));
     };
-    const taskId = await send().catch(async (error: unknown) => {
-      if (!(error instanceof LostPicture)) throw error;
-      await forgetUploadedCanvas(this.#canvasId);
-      references.forgetKeys();
-      return send();
-    });
-    signal.throwIfAborted();
-    this.state = { ...this.state, status: 'generating', taskId };
-
-    const isolating = mask && subject.isolate?.(mask).catch(() => undefined);
-    try {
+    let isolating: Promise<(() => Promise<void>) | undefined> | undefined;
+    const make = async () => {
+      const taskId = await send();
+      signal.throwIfAborted();
+      this.state = { ...this.state, status: 'generating', taskId };
+      isolating ??= mask && subject.isolate?.(mask).catch(() => undefined);
       const onProgress = (progress: number) => {
         if (isCurrent()) this.state = { ...this.state, progress };
       };
       const url = await timing.measure('SSE等待结果', () => followTask(taskId, signal, onProgress));
+      return { url, taskId };
+    };
+    try {
+      const { url, taskId } = await make().catch(async (error: unknown) => {
+        if (!(error instanceof LostByService)) throw error;
+        await forgetUploadedCanvas(this.#canvasId);
+        references.forgetKeys();
+        return make();
+      });
       // Stored before it is shown, so that a picture that people have seen can't get lost.
       const task = { taskId, prompt: prompt.trim(), liesOverDrawing: workflow.liesOverDrawing === true };
       const history = container.controller(aiHistoryProvider(this.#canvasId));
-      const keep = () => retryOnConnectionError(() => history.add(url, task, size, signal), signal);
+      const keep = () => retryWhenReachable((limit) => history.add(url, task, size, limit), signal);
       const path = await timing.measure('结果保存', keep).catch((error: unknown) => {
         signal.throwIfAborted();
         AppLogger.error(`[AI生成] 结果保存失败 taskId=${taskId}`, error);

@@ -92,14 +92,19 @@ function isOutage(error: unknown): boolean | undefined {
   return kind === 'connectionError' || kind === 'connectionTimeout' || undefined;
 }
 
-/** Resolves when requests can succeed again. */
-export function whenReachable(): Promise<void> {
+/** Resolves when requests can succeed, or when the signal aborts. */
+export function whenReachable(signal?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
-    const stop = container.listen(networkControllerProvider, (status) => {
-      if (isCutOff(status)) return;
+    if (signal?.aborted || !isCutOff(container.read(networkControllerProvider))) return resolve();
+    const end = () => {
       stop();
+      signal?.removeEventListener('abort', end);
       resolve();
+    };
+    const stop = container.listen(networkControllerProvider, (status) => {
+      if (!isCutOff(status)) end();
     });
+    signal?.addEventListener('abort', end);
   });
 }
 

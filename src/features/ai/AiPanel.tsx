@@ -16,6 +16,7 @@ import { panelSettingsProvider, selectedWorkflow } from '../../ai/panelSettings.
 import { useDrawing, type PanelFrame } from '../../canvas/desk/tool.ts';
 import { PictureView } from '../../canvas/controls/PictureView.tsx';
 import { container } from '../../core/state.ts';
+import { isCutOff, networkControllerProvider } from '../../data/network.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { FloatingPanel, PanelButton, usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { useBackOnline, useValue } from '../../ui/hooks.ts';
@@ -51,6 +52,7 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
 
   // Realtime runs follow each other, and nobody waits for them.
   const isBusy = !isRealtime && isGenerating(generation);
+  const isWaiting = isCutOff(useValue(networkControllerProvider));
   const item = history.items.find(({ imagePath }) => imagePath === history.selectedPath);
   const panel = (
     <FloatingPanel
@@ -87,7 +89,13 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
           >
             <ResultPicture item={item} isBusy={isBusy} size={340} />
           </div>
-          {isBusy && <p className={styles.notice}>{workflow?.generationNotice || '正在生成中,请耐心等待'}</p>}
+          {isBusy && (
+            <p className={styles.notice}>
+              {isWaiting
+                ? '连接已断开，恢复后会自动继续'
+                : workflow?.generationNotice || '正在生成中,请耐心等待'}
+            </p>
+          )}
           {status === 'error' && (
             <div className={styles.failure}>
               <FailureCard

@@ -2,6 +2,7 @@ import {
   createTask,
   fetchWorkflows,
   followTask,
+  retryWhenReachable,
   uploadComfyImage,
   type AiWorkflow,
 } from '../../../ai/comfy.ts';
@@ -88,7 +89,7 @@ const RoleThreeViewGenerationService = {
     const taskId = await createTask(order, signal);
     try {
       const url = await followTask(taskId, signal, (part) => onProgress(0.3 + 0.65 * part, workflow));
-      const imagePath = await persistThreeView(await fetchPicture(url));
+      const imagePath = await persistThreeView(await retryWhenReachable(() => fetchPicture(url), signal));
       onProgress(1, workflow);
       return { imagePath, taskId };
     } catch (error) {
