@@ -101,7 +101,7 @@ export async function signIn(tab: Page, phone: string): Promise<void> {
   await tap('我的');
   await tap('手机登录');
   await tab.getByPlaceholder('请输入手机号').fill(phone);
-  await tap('验证码获取');
+  await tap('获取验证码');
   await tab.getByText(/s后重发/).waitFor();
   await tab.getByPlaceholder('请输入验证码').fill('123456');
   await tap('下一步');

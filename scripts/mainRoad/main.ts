@@ -31,7 +31,7 @@ async function drawAndReopen(person: Person, url: string): Promise<void> {
   await person.tap('工作室');
   await person.tap('手机登录');
   await person.type('请输入手机号', `138${String(Math.random()).slice(-8)}`);
-  await person.tap('验证码获取');
+  await person.tap('获取验证码');
   await person.see(/s后重发/);
   await person.type('请输入验证码', '123456');
   await person.tap('下一步');

@@ -61,7 +61,7 @@ function ShareSheet({ content, poster, editLabel = '编辑', ...actions }: Share
         {onDelete && <Entry icon={<MdDeleteOutline />} label="删除" onTap={onDelete} />}
         {onReport && <Entry icon={<MdOutlineFlag />} label="举报" onTap={onReport} />}
         {onBlock && <Entry icon={<MdBlock />} label="拉黑" onTap={onBlock} />}
-        {onUnblock && <Entry icon={<MdOutlinePersonAddAlt />} label="移出黑名单" onTap={onUnblock} />}
+        {onUnblock && <Entry icon={<MdOutlinePersonAddAlt />} label="解除拉黑" onTap={onUnblock} />}
         <Entry icon={<MdMoreHoriz />} label="更多" onTap={() => shareText(content)} />
       </div>
     </Sheet>

@@ -62,7 +62,7 @@ test('a new user registers by phone after a wrong SMS code and a wrong invitatio
   await button('手机登录').click();
   await field('请输入手机号').fill(`+86 ${phone.slice(0, 3)} ${phone.slice(3)}`);
   await expect.element(field('请输入手机号')).toHaveValue(phone);
-  await button('验证码获取').click();
+  await button('获取验证码').click();
   await notice('验证码已发送');
   await expect.element(field('请输入验证码')).toHaveFocus();
   await expect.element(button('60s后重发')).toBeDisabled();
@@ -95,7 +95,7 @@ test('a new social account binds a phone number while registering', async () => 
   consent = { errorCode: 0, code: `test:${name}` };
   await button('微信登录').click();
   await field('请输入手机号').fill(`139${randomDigits(8)}`);
-  await button('验证码获取').click();
+  await button('获取验证码').click();
   await field('请输入验证码').fill('123456');
   await button('下一步').click();
   await expect(answered).resolves.toBe(true);

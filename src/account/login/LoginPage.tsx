@@ -187,12 +187,7 @@ function LoginPhoneCodeFields(props: LoginPhoneCodeFieldsProps) {
   return (
     <>
       <PhoneField value={phone} onChange={onPhoneChanged} onBlur={() => phone !== '' && checkPhone(phone)} />
-      <SmsCodeField
-        value={code}
-        onChange={onCodeChanged}
-        onSend={onSendCodeRequested}
-        sendLabel="验证码获取"
-      />
+      <SmsCodeField value={code} onChange={onCodeChanged} onSend={onSendCodeRequested} />
     </>
   );
 }

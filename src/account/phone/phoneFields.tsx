@@ -33,17 +33,11 @@ const resendDelaySeconds = 60;
 interface SmsCodeFieldProps extends FieldProps {
   /** Requests a code. If the form isn't ready for that, tells the user why and returns undefined. */
   readonly onSend: () => Promise<ApiResult<unknown>> | undefined;
-  readonly sendLabel?: string;
   readonly canSend?: boolean;
 }
 
 /** A field for an SMS code, with a button that requests one. */
-export function SmsCodeField({
-  onSend,
-  sendLabel = '获取验证码',
-  canSend = true,
-  ...field
-}: SmsCodeFieldProps) {
+export function SmsCodeField({ onSend, canSend = true, ...field }: SmsCodeFieldProps) {
   const input = useRef<HTMLInputElement>(null);
   const [resendAt, setResendAt] = useState(0);
   const secondsLeft = useSecondsUntil(resendAt);
@@ -78,7 +72,7 @@ export function SmsCodeField({
         disabled={!canSend || secondsLeft > 0}
         onClick={() => void send()}
       >
-        {secondsLeft > 0 ? `${secondsLeft}s后重发` : sendLabel}
+        {secondsLeft > 0 ? `${secondsLeft}s后重发` : '获取验证码'}
       </button>
     </FormField>
   );

@@ -52,6 +52,13 @@ export function BindFailurePage({ type, nickname, avatar, name, targetValue }: B
   const { label, icon } = socials[type] ?? unknown;
 
   const signInThere = async () => {
+    const isSure = await showConfirmDialog({
+      title: '登录已有账号',
+      content: '将先退出当前账号。没有发布的作品留在当前账号里，重新登录后可以继续。',
+      confirmText: '去登录',
+      cancelButtonType: 'light',
+    });
+    if (!isSure || !page.isOpen) return;
     // Hidden when this page closes.
     showLoading();
     await endSession('logout', '/login');
@@ -102,7 +109,7 @@ export function BindFailurePage({ type, nickname, avatar, name, targetValue }: B
           )}
         </h2>
         {isPhone && (
-          <p>如需换绑为当前登录账号，请在更改下方已有帐号的绑定手机号或注销下方已有账号后重新绑定</p>
+          <p>如需换绑为当前登录账号，请在更改下方已有账号的绑定手机号或注销下方已有账号后重新绑定</p>
         )}
         <section className={styles.account}>
           <AvatarImage url={avatar} size={48} />

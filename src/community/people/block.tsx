@@ -55,19 +55,16 @@ async function blockUser(userId: number, doneText: string): Promise<boolean> {
 }
 
 /** Unblocks a user after confirmation. Resolves to whether they are unblocked now. */
-export async function askToUnblock(
-  { id, name }: Pick<Blocked, 'id' | 'name'>,
-  doneText = '已移出黑名单',
-): Promise<boolean> {
+export async function askToUnblock({ id, name }: Pick<Blocked, 'id' | 'name'>): Promise<boolean> {
   const isSure = await showConfirmDialog({
     title: `将 “${name}” 解除拉黑`,
-    confirmText: '取消拉黑',
+    confirmText: '解除拉黑',
     cancelButtonType: 'light',
     maxWidth: 320,
   });
   if (!isSure) return false;
   const result = await PeopleRepository.removeFromBlacklist(id);
   if (result.success) AppEventBus.fire(userBlockChanged, { userId: id, blocked: false });
-  showOverlayToast(result.success ? doneText : '操作失败，请重试');
+  showOverlayToast(result.success ? '已解除拉黑' : '操作失败，请重试');
   return result.success;
 }

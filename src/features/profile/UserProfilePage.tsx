@@ -106,7 +106,7 @@ function OthersProfile({ userId }: { readonly userId: number }) {
       {isBlocked && (
         <footer className={styles.unblock}>
           <AppButton height={48} onTap={() => unblock(profile)}>
-            移出黑名单
+            解除拉黑
           </AppButton>
         </footer>
       )}
@@ -173,8 +173,7 @@ function Header({ userId, profile }: HeaderProps) {
   );
 }
 
-const unblock = (profile: UserProfile) =>
-  askToUnblock({ id: profile.id, name: displayAuthorName(profile) }, '已解除拉黑');
+const unblock = (profile: UserProfile) => askToUnblock({ id: profile.id, name: displayAuthorName(profile) });
 
 async function share(userId: number, profile: UserProfile | undefined): Promise<void> {
   const content = userShareContent({

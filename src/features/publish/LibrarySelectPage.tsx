@@ -42,20 +42,20 @@ export function LibrarySelectPage({ request }: LibrarySelectPageProps) {
     else if (selected.length < maxCount) setSelected([...selected, canvas]);
     else showOverlayToast(`最多只能选择${maxCount}张图片`);
   };
-  const confirm = async () => {
-    const picks = await picturesForPublishing(selected);
-    if (!page.isOpen || picks.length === 0) return;
+  /** The post has the selected canvases, then the photos. */
+  const goOn = async (photos: readonly string[] = []) => {
+    const picks = selected.length > 0 ? await picturesForPublishing(selected) : [];
+    if (!page.isOpen || picks.length + photos.length === 0) return;
     if (request) librarySelectPage.close(page, picks);
     else {
       page.close();
-      await openPublishEditor({ items: picks });
+      await openPublishEditor({ items: [...picks, ...photos.map((path) => ({ path }))] });
     }
   };
   const uploadFromAlbum = async () => {
-    const paths = await pickImages(maxPictures);
-    if (paths.length === 0 || !page.isOpen) return;
-    // This page stays open below, so that going back leads to another choice.
-    await openPublishEditor({ items: paths.map((path) => ({ path })) });
+    if (selected.length === maxPictures) return showOverlayToast(`最多只能选择${maxPictures}张图片`);
+    const photos = await pickImages(maxPictures - selected.length);
+    if (photos.length > 0) await goOn(photos);
   };
   return (
     <AppPageFrame
@@ -84,7 +84,7 @@ export function LibrarySelectPage({ request }: LibrarySelectPageProps) {
                 ))}
               </div>
             )}
-            <AppButton enabled={selected.length > 0} onTap={confirm}>
+            <AppButton enabled={selected.length > 0} onTap={() => goOn()}>
               {request ? '确认' : '去发布'}
             </AppButton>
           </div>
@@ -92,7 +92,13 @@ export function LibrarySelectPage({ request }: LibrarySelectPageProps) {
       }
     >
       {!canvases && <LoadingView />}
-      {canvases?.length === 0 && <EmptyView message={'暂无作品\n可以从相册上传或创建新画布'} top="20vh" />}
+      {canvases?.length === 0 && (
+        <EmptyView
+          message={request ? '暂无作品' : '暂无作品\n可以从相册上传或创建新画布'}
+          top="20vh"
+          {...(!request && { actionLabel: '从相册上传', onAction: uploadFromAlbum })}
+        />
+      )}
       <div className={styles.grid}>
         {canvases?.map((canvas) => {
           const place = selected.indexOf(canvas);

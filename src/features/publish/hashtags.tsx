@@ -87,6 +87,20 @@ export function useTypedTag(): string | undefined {
   return tag;
 }
 
+/** Begins a tag at the caret. If none follows, its "#" goes when the field loses the focus. */
+function beginTag(): void {
+  if (typedTag() === '') return;
+  insertText('#');
+  const field = focusedField();
+  const place = (field?.selectionStart ?? 0) - 1;
+  const removeLone = () => {
+    if (!field || !/^#(?![^\s#])/.test(field.value.slice(place))) return;
+    field.setRangeText('', place, place + 1);
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  };
+  field?.addEventListener('blur', removeLone, { once: true });
+}
+
 /** Inserts text at the caret, in place of the last `replaced` characters. Without a focused text, appends to the intro. */
 function insertText(inserted: string, replaced = 0): void {
   const intro = document.querySelector<HTMLTextAreaElement>('textarea[data-block="intro"]');
@@ -117,7 +131,7 @@ export function TagSectionRow() {
   const { value: tags = [] } = useValue(publishRecommendTagsProvider);
   return (
     <div className={styles.row}>
-      <button className={styles.add} onClick={() => insertText('#')}>
+      <button className={styles.add} onClick={beginTag}>
         <MdTag />
         添加标签
       </button>

@@ -97,7 +97,7 @@ async function confirmSignOut(): Promise<boolean> {
     picture: logoutPicture,
     titleView: (
       <>
-        确定退出账号 <span>@{nickname} 吗</span>
+        <span>确定退出账号</span> <span>@{nickname} 吗？</span>
       </>
     ),
     cancelButtonType: 'light',

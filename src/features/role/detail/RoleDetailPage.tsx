@@ -205,17 +205,19 @@ function RoleDetailActionBar({ role }: { readonly role: RoleListItem }) {
         onTap={() => guardedToggleRoleLike(role, { guard: requireLogin })}
       />
       {role.relation !== 'owner' && (
-        <LikeButton
-          isActive={role.inLibrary}
-          count={0}
-          iconSize={iconSize}
-          countFontSize={14}
-          activeIcon={<MdStar />}
-          inactiveIcon={<MdStarBorder />}
-          activeColor="#ffb800"
-          labelBuilder={(isIn) => (isIn ? '已加入' : '加入角色库')}
-          onTap={async () => (await requireLogin()) && toggleRoleLibrary(role, 'role_home')}
-        />
+        <span className={styles.library} data-invites={!role.inLibrary || undefined}>
+          <LikeButton
+            isActive={role.inLibrary}
+            count={0}
+            iconSize={iconSize}
+            countFontSize={14}
+            activeIcon={<MdStar />}
+            inactiveIcon={<MdStarBorder />}
+            activeColor="#ffb800"
+            labelBuilder={(isIn) => (isIn ? '已加入' : '加入角色库')}
+            onTap={async () => (await requireLogin()) && toggleRoleLibrary(role, 'role_home')}
+          />
+        </span>
       )}
       <AppButton
         type={role.canCocreate || isRejectedOwn(role) ? 'primary' : 'light'}

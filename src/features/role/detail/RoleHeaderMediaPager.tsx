@@ -19,6 +19,7 @@ export function RoleHeaderMediaPager({ media, onTap, onScroll }: RoleHeaderMedia
       <div className={styles.track} onScroll={onScroll}>
         {media.map((item, index) => {
           const picture = item.type === 'video' ? item.cover : item.source;
+          const fit = fitOf(item, layout);
           return (
             <button
               key={index}
@@ -39,8 +40,8 @@ export function RoleHeaderMediaPager({ media, onTap, onScroll }: RoleHeaderMedia
                     <AppCachedImage
                       url={picture}
                       decodeWidth={1440}
-                      fit={fitOf(item, layout)}
-                      alignment="50% 30%"
+                      fit={fit}
+                      alignment={fit === 'cover' ? '50% 30%' : 'top'}
                       placeholder={null}
                     />
                   </span>

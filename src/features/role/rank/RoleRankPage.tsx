@@ -156,9 +156,9 @@ const handleOf = ({ ownerName }: RoleRankEntry) =>
 
 /** From left to right. */
 const places = [
-  { rank: 2, numeral: '二', color: '#c8a2df', heatColor: '#bf91e9' },
-  { rank: 1, numeral: '一', color: '#ffab57', heatColor: '#ffab57' },
-  { rank: 3, numeral: '三', color: '#faaad9', heatColor: '#f8a4db' },
+  { rank: 2, numeral: '二', color: '#c8a2df', heatColor: '#8a52bd' },
+  { rank: 1, numeral: '一', color: '#ffab57', heatColor: '#b35a00' },
+  { rank: 3, numeral: '三', color: '#faaad9', heatColor: '#b8408f' },
 ] as const;
 
 interface RoleRankPodiumSlotProps {
