@@ -5,7 +5,13 @@ import { connectDrawingPage } from '../core/drawing/pageMessages.ts';
 import { keepFilesInUse } from '../core/files.ts';
 import { followStack } from '../core/history.ts';
 import { AppLogger } from '../core/log.ts';
-import { connectNavigation, goToLocation, pages, RouterStartupGate } from '../core/navigation.ts';
+import {
+  connectNavigation,
+  currentLocation,
+  goToLocation,
+  pages,
+  RouterStartupGate,
+} from '../core/navigation.ts';
 import { Problem } from '../core/problem.ts';
 import { container } from '../core/state.ts';
 import { SpUtil } from '../core/storage.ts';
@@ -54,8 +60,10 @@ export async function main(): Promise<void> {
   const isInStudio = first?.pageKind === 'host';
   if (first)
     RouterStartupGate.rememberPendingLocation(isInStudio ? '/composition' : `/canvas/${first.canvasId}`);
+  else returnToWork();
   goToLocation('/splash');
   followStack(pages);
+  pages.subscribe(rememberOpenWork);
   const root = createRoot(document.querySelector('#root')!, {
     onCaughtError: (error) => reportUncaught(error, 'React'),
     onUncaughtError: (error) => reportUncaught(error, 'React'),
@@ -100,6 +108,20 @@ function followPageViews(): void {
   document.addEventListener('visibilitychange', () =>
     tracker.setForeground(document.visibilityState === 'visible'),
   );
+}
+
+const openWorkKey = 'zenvo.open_work';
+
+/** For a reload. Locations of other pages can contain phone numbers and tokens, which must not be stored. */
+function rememberOpenWork(): void {
+  const location = currentLocation();
+  if (location?.startsWith('/work-detail/')) sessionStorage.setItem(openWorkKey, location);
+  else sessionStorage.removeItem(openWorkKey);
+}
+
+function returnToWork(): void {
+  const location = sessionStorage.getItem(openWorkKey);
+  if (location !== null) RouterStartupGate.rememberPendingLocation(location);
 }
 
 /** Starts the app, and reopens the canvas that was open before a reload. */

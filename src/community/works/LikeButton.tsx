@@ -56,6 +56,7 @@ export function LikeButton({
       style={look}
       aria-pressed={isActive}
       aria-label={labelBuilder?.(isActive) ?? (isActive ? `取消${name}` : name)}
+      aria-description={count > 0 ? `${count}次` : undefined}
       disabled={!onTap}
       onClick={() => void onTap?.()}
     >

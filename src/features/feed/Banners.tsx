@@ -90,7 +90,7 @@ export function HomeBannerSection() {
 
   useBackOnline(() => count === 0 && container.invalidate(bannerControllerProvider));
 
-  if (banners ? count === 0 : !SpUtil.getBool(hasBannersKey, true)) return <div className={styles.none} />;
+  if (banners ? count === 0 : !SpUtil.getBool(hasBannersKey)) return <div className={styles.none} />;
   return (
     <section className={styles.section} aria-label="活动">
       <div ref={row} className={styles.row} onScroll={follow}>

@@ -75,7 +75,12 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
         if (!(event.target as Element).closest('button, [role="link"]')) void reply();
       }}
     >
-      <AvatarImage url={look.avatar ?? ''} size={avatar} onTap={() => openUserProfile(author.id)} />
+      <AvatarImage
+        url={look.avatar ?? ''}
+        size={avatar}
+        label={`${name}的头像`}
+        onTap={() => openUserProfile(author.id)}
+      />
       <div>
         <div className={styles.name}>
           <button onClick={() => void openUserProfile(author.id)}>{name}</button>
@@ -100,6 +105,7 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
         <button
           className={styles.like}
           aria-label={liked ? '取消点赞' : '点赞'}
+          aria-description={likeCount > 0 ? `${likeCount}次` : undefined}
           aria-pressed={liked}
           onClick={() => void like()}
         >
