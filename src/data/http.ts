@@ -6,7 +6,7 @@ import { ClientInstanceIdService } from '../core/storage.ts';
 import { networkControllerProvider } from './network.ts';
 import { apiBaseUrl } from './server.ts';
 import { fireOnce, refreshAfterRefusal, refreshAhead, session } from './accessToken.ts';
-import { transfer, TransportError, type Reply } from './transfer.ts';
+import { transfer, transferBeyondPage, TransportError, type Reply } from './transfer.ts';
 
 /** The service has refused a request. The message is for the user. */
 export class ApiException extends Error {
@@ -34,6 +34,8 @@ export interface ApiRequest {
   readonly preserveAuthorization?: boolean | undefined;
   readonly signal?: AbortSignal | undefined;
   readonly timeout?: number | undefined;
+  /** The request is small and must arrive even if the page closes. */
+  readonly outlivesPage?: boolean | undefined;
   /** Resolves to the whole reply, with what stands beside "data". */
   readonly keepsEnvelope?: boolean | undefined;
 }
@@ -148,7 +150,7 @@ async function send(
 ): Promise<unknown> {
   if (generation !== session.generation) throw new TransportError('cancelled');
   if (!request.preserveAuthorization && session.token) headers.Authorization = `Bearer ${session.token}`;
-  const reply = await transfer({
+  const reply = await (request.outlivesPage ? transferBeyondPage : transfer)({
     method: request.method,
     url: apiBaseUrl() + request.path + queryText(request.query),
     headers,

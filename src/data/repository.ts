@@ -40,7 +40,7 @@ export interface CursorPage<T> {
 
 type RequestOptions = Pick<
   ApiRequest,
-  'headers' | 'preserveAuthorization' | 'signal' | 'timeout' | 'keepsEnvelope'
+  'headers' | 'preserveAuthorization' | 'signal' | 'timeout' | 'outlivesPage' | 'keepsEnvelope'
 >;
 
 /** The base of all repositories. Its calls never throw. */

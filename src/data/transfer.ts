@@ -128,11 +128,24 @@ export function transfer(request: Transfer): Promise<Reply> {
   });
 }
 
-function readBody(xhr: XMLHttpRequest): unknown {
-  if (xhr.responseType === 'blob') return xhr.response;
+/** For small requests that must arrive even if the page closes: browsers would cancel an XMLHttpRequest. */
+export async function transferBeyondPage({ method, url, headers, body }: Transfer): Promise<Reply> {
+  const options = { method, headers: headers ?? {}, body: body ?? null, keepalive: true };
+  const response = await fetch(url, options).catch((cause: unknown) => {
+    throw new TransportError('connectionError', '', { cause });
+  });
+  const reply = { status: response.status, body: parseBody(await response.text()) };
+  if (response.ok) return reply;
+  throw new TransportError('badResponse', '', { reply });
+}
+
+const readBody = (xhr: XMLHttpRequest): unknown =>
+  xhr.responseType === 'blob' ? xhr.response : parseBody(xhr.responseText);
+
+function parseBody(text: string): unknown {
   try {
-    return JSON.parse(xhr.responseText);
+    return JSON.parse(text);
   } catch {
-    return xhr.responseText;
+    return text;
   }
 }

@@ -37,7 +37,7 @@ const replySchema = v.object({ accepted: integer, rejected: integer, rejectedEve
 class RecommendCalls extends BaseRepository {
   postEvents(events: readonly RecommendEvent[]) {
     const parse = (data: unknown) => v.parse(replySchema, asJsonMap(data) ?? {});
-    return this.post('/api/v1/community/recommend/events', parse, { events });
+    return this.post('/api/v1/community/recommend/events', parse, { events }, { outlivesPage: true });
   }
 }
 
