@@ -267,7 +267,7 @@ test("a malicious file can't reach other files or brushes, and its numbers are c
   const imported = (await settingsOf(ids[0]!))!;
   expect(imported).toEqual({
     brushId: ids[0],
-    currentSize: 1024,
+    currentSize: 128,
     opacity: 1,
     imgQuan: 16,
     imgFlutter: 1,
