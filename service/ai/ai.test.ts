@@ -70,6 +70,33 @@ test('dabs of colour fill their own shapes, without leaking through gaps', async
   expect(at(200, 20)[3]).toBe(0);
 });
 
+test.each(['#3f0901', '#2b1a10', '#5d2018', '#1a2a55'])(
+  'thick lines in the dark colour %s are lines, not dabs',
+  async (color) => {
+    const [member] = await join(1);
+    const picture =
+      drawing(`<rect x="100" y="60" width="200" height="180" fill="none" stroke="${color}" stroke-width="8"/>
+      <path d="M180 150h30" stroke="#e04030" stroke-width="14"/>`);
+    const { outputUrl } = await run(member, task(await upload(member, picture), 'flat-colours'));
+    const at = await pixelsOf(outputUrl);
+    expect(at(120, 220)).toEqual([224, 64, 48, 255].map((value) => expect.closeTo(value, -1.2)));
+    expect(at(50, 30)[3]).toBe(0);
+  },
+);
+
+test.each(['clean-lines', 'flat-colours'])('%s refuses a painting', async (workflow) => {
+  const [member] = await join(1);
+  const colors = ['#f08030', '#7a3008', '#ffb060', '#6a9a40'];
+  const strokes = Array.from({ length: 400 }, (_, i) => {
+    const [x, y] = [(i * 37) % 400, (i * 61) % 300];
+    return `<path d="M${x} ${y}l9 30" stroke="${colors[i % 4]}" stroke-width="5"/>`;
+  });
+  const painting = await upload(member, drawing(strokes.join('')));
+  expect(await run(member, task(painting, workflow))).toMatchObject({
+    errorMsg: expect.stringContaining('隐藏上色图层'),
+  });
+});
+
 test('cleaning up a sketch leaves only lines', async () => {
   const [member] = await join(1);
   const picture = drawing(`<rect width="400" height="300" fill="#d8d2c4"/>

@@ -3,7 +3,7 @@ import { cleanLines } from './pictures/cleanLines.ts';
 import { comicPage } from './pictures/comic.ts';
 import { flatColours } from './pictures/flatColours.ts';
 import { lightIn, moodGround, paintMood } from './pictures/mood.ts';
-import type { Picture, Size } from './pictures/planes.ts';
+import { isPainted, type Picture, type Size } from './pictures/planes.ts';
 import { takeColours, turnaroundSheet } from './pictures/references.ts';
 import { repair } from './pictures/repair.ts';
 import type { Job } from './tasks.ts';
@@ -34,8 +34,12 @@ async function make(job: Job): Promise<Picture> {
   const picture = await read(job.picture);
   switch (workflowId) {
     case 'clean-lines':
+      if (isPainted(picture)) throw new Refusal('画面已经上色，分不出线条。请先隐藏上色图层，只留下草稿');
       return needsDrawing(picture) && cleanLines(picture, strength);
     case 'flat-colours':
+      if (isPainted(picture)) {
+        throw new Refusal('画面已经上色。请先隐藏上色图层，只留下线稿，再在要填色的地方点上几笔彩色');
+      }
       return needsDrawing(picture) && needsColours(flatColours(picture, strength), job);
     case 'manga':
       return needsDrawing(picture) && comicPage(picture, strength);

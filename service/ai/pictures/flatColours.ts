@@ -1,6 +1,7 @@
 import {
   clamp,
   clearPicture,
+  commonest,
   distances,
   eachPart,
   extreme,
@@ -9,9 +10,8 @@ import {
   scaleOf,
   type Picture,
   type Plane,
+  type Rgb,
 } from './planes.ts';
-
-type Rgb = readonly [red: number, green: number, blue: number];
 
 interface Dab {
   readonly color: Rgb;
@@ -27,7 +27,9 @@ export function flatColours(drawing: Picture, strength: number): Picture {
   const scale = scaleOf(drawing);
   // The brightest channel is dark only in ink, not in strong colours.
   const light = planeOf(drawing, Math.max);
-  const ink = lineInk(light, paperOf(light, drawing), drawing, scale);
+  const ground = paperOf(light, drawing);
+  const ink = lineInk(light, ground, drawing, scale);
+  addThickLines(ink, light, ground, drawing, scale);
   const { data } = drawing;
   const usual = commonest(drawing, (i) => ink[i]! > 0.6) ?? [0, 0, 0];
   // How colourful pure ink may be. The edges of a line are paler, so their colour is scaled up before it is compared.
@@ -179,6 +181,38 @@ function lineInk(light: Plane, paper: Plane, drawing: Picture, scale: number): P
   });
 }
 
+/** Adds lines as thick as a marker's. In a drawing with thinner lines, such strokes are dabs. */
+function addThickLines(ink: Plane, light: Plane, paper: Plane, drawing: Picture, scale: number): void {
+  const isBright = Uint8Array.from(light, (value, i) => (value > 0.45 * paper[i]! ? 1 : 0));
+  const depth = distances(isBright, drawing);
+  const thinInk = ink.reduce((sum, value) => sum + (value > 0.6 ? 1 : 0), 0);
+  const { width } = drawing;
+  const lines: Int32Array[] = [];
+  eachPart(
+    drawing,
+    (i) => isBright[i] === 0,
+    (pixels) => {
+      let [left, right, top, bottom, thickness] = [Infinity, 0, Infinity, 0, 0];
+      for (const i of pixels) {
+        const [x, y] = [i % width, Math.floor(i / width)];
+        [left, right] = [Math.min(left, x), Math.max(right, x)];
+        [top, bottom] = [Math.min(top, y), Math.max(bottom, y)];
+        thickness = Math.max(thickness, 2 * depth[i]!);
+      }
+      const isLong = pixels.length > 10 * thickness ** 2;
+      // Scribbles fill most of their place.
+      const isOpen = (right - left) * (bottom - top) > 1.8 * pixels.length;
+      if (isLong && isOpen && thickness > 8 * scale && pixels.length > thinInk) lines.push(pixels.slice());
+    },
+  );
+  for (const pixels of lines) {
+    const color = commonest(drawing, undefined, pixels)!;
+    const dark = 1 - Math.max(...color) / 255;
+    const isEdge = (i: number) => light[i]! < 0.96 * paper[i]!;
+    for (const i of grow(drawing, pixels, 3, isEdge)) ink[i] = clamp((1 - light[i]! / paper[i]!) / dark);
+  }
+}
+
 /** Finds spots that are neither line nor paper. Each gets its most frequent colour. */
 function findDabs(drawing: Picture, paper: Rgb, space: Plane, scale: number): Dab[] {
   const { data, width } = drawing;
@@ -210,30 +244,6 @@ function findDabs(drawing: Picture, paper: Rgb, space: Plane, scale: number): Da
 
 const lowest = (data: Uint8ClampedArray, i: number) =>
   Math.min(data[i * 4]!, data[i * 4 + 1]!, data[i * 4 + 2]!);
-
-/** The most frequent colour, give or take. */
-function commonest(
-  { data }: Picture,
-  isMeant: (i: number) => boolean = () => true,
-  pixels?: Int32Array,
-): Rgb | undefined {
-  const sums = new Map<number, [count: number, red: number, green: number, blue: number]>();
-  const count = pixels?.length ?? data.length / 4;
-  const step = Math.max(1, Math.floor(count / 20_000));
-  for (let n = 0; n < count; n += step) {
-    const i = pixels?.[n] ?? n;
-    if (!isMeant(i)) continue;
-    const [red, green, blue] = [data[i * 4]!, data[i * 4 + 1]!, data[i * 4 + 2]!];
-    const key = ((red >> 4) << 8) | ((green >> 4) << 4) | (blue >> 4);
-    const sum = sums.get(key) ?? [0, 0, 0, 0];
-    sums.set(key, [sum[0] + 1, sum[1] + red, sum[2] + green, sum[3] + blue]);
-  }
-  let best: readonly [number, number, number, number] | undefined;
-  for (const sum of sums.values()) if (!best || sum[0] > best[0]) best = sum;
-  return (
-    best && [Math.round(best[1] / best[0]), Math.round(best[2] / best[0]), Math.round(best[3] / best[0])]
-  );
-}
 
 /**
  * Spreads the dabs. Returns for each pixel the number of the dab that reaches it, counted from 1, or 0. Wide passages

@@ -12,6 +12,8 @@ export interface Picture extends Size {
   readonly data: Uint8ClampedArray;
 }
 
+export type Rgb = readonly [red: number, green: number, blue: number];
+
 export const clearPicture = ({ width, height }: Size): Picture => ({
   width,
   height,
@@ -242,4 +244,48 @@ function enlarge(plane: Plane, from: Size, to: Size): Plane {
     }
   }
   return result;
+}
+
+/** The most frequent colour, give or take. */
+export function commonest(
+  { data }: Picture,
+  isMeant: (i: number) => boolean = () => true,
+  pixels?: Int32Array,
+): Rgb | undefined {
+  const sums = new Map<number, [count: number, red: number, green: number, blue: number]>();
+  const count = pixels?.length ?? data.length / 4;
+  const step = Math.max(1, Math.floor(count / 20_000));
+  for (let n = 0; n < count; n += step) {
+    const i = pixels?.[n] ?? n;
+    if (!isMeant(i)) continue;
+    const [red, green, blue] = [data[i * 4]!, data[i * 4 + 1]!, data[i * 4 + 2]!];
+    const key = ((red >> 4) << 8) | ((green >> 4) << 4) | (blue >> 4);
+    const sum = sums.get(key) ?? [0, 0, 0, 0];
+    sums.set(key, [sum[0] + 1, sum[1] + red, sum[2] + green, sum[3] + blue]);
+  }
+  let best: readonly [number, number, number, number] | undefined;
+  for (const sum of sums.values()) if (!best || sum[0] > best[0]) best = sum;
+  return (
+    best && [Math.round(best[1] / best[0]), Math.round(best[2] / best[0]), Math.round(best[3] / best[0])]
+  );
+}
+
+/** Whether a picture is painted in so many strokes of colour that neither lines nor single dabs can be found in it. */
+export function isPainted(picture: Picture): boolean {
+  const { data, width } = picture;
+  const paper = commonest(picture)!;
+  const near = Math.max(1, Math.round(8 * scaleOf(picture)));
+  const channels = [0, 1, 2] as const;
+  let [strokes, seen] = [0, 0];
+  for (let at = 0; at < data.length; at += 28) {
+    seen += 1;
+    // Paper in a shadow has the same hue, and so have pencil and ink.
+    const shade = Math.max(data[at]!, data[at + 1]!, data[at + 2]!) / Math.max(1, ...paper);
+    const isColoured = channels.reduce((sum, c) => sum + Math.abs(data[at + c]! - shade * paper[c]), 0) > 40;
+    const differsFrom = (other: number) =>
+      other < data.length &&
+      channels.reduce((sum, c) => sum + Math.abs(data[at + c]! - data[other + c]!), 0) > 60;
+    if (isColoured && (differsFrom(at + 4 * near) || differsFrom(at + 4 * near * width))) strokes += 1;
+  }
+  return strokes > 0.1 * seen;
 }
