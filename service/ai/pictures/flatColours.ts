@@ -2,6 +2,7 @@ import {
   clamp,
   clearPicture,
   commonest,
+  distance,
   distances,
   eachPart,
   extreme,
@@ -110,8 +111,6 @@ function dropColouredStrokes(
     },
   );
 }
-
-const distance = (a: Rgb, b: Rgb) => Math.abs(a[0] - b[0]) + Math.abs(a[1] - b[1]) + Math.abs(a[2] - b[2]);
 
 /**
  * Decides which dabs count. The background around the figures is filled only by dabs far from any line: others have

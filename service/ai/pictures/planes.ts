@@ -246,6 +246,9 @@ function enlarge(plane: Plane, from: Size, to: Size): Plane {
   return result;
 }
 
+export const distance = (a: Rgb, b: Rgb) =>
+  Math.abs(a[0] - b[0]) + Math.abs(a[1] - b[1]) + Math.abs(a[2] - b[2]);
+
 /** The most frequent colour, give or take. */
 export function commonest(
   { data }: Picture,
@@ -275,17 +278,16 @@ export function isPainted(picture: Picture): boolean {
   const { data, width } = picture;
   const paper = commonest(picture)!;
   const near = Math.max(1, Math.round(8 * scaleOf(picture)));
-  const channels = [0, 1, 2] as const;
+  const colorAt = (at: number): Rgb => [data[at]!, data[at + 1]!, data[at + 2]!];
   let [strokes, seen] = [0, 0];
   for (let at = 0; at < data.length; at += 28) {
     seen += 1;
+    const color = colorAt(at);
     // Paper in a shadow has the same hue, and so have pencil and ink.
-    const shade = Math.max(data[at]!, data[at + 1]!, data[at + 2]!) / Math.max(1, ...paper);
-    const isColoured = channels.reduce((sum, c) => sum + Math.abs(data[at + c]! - shade * paper[c]), 0) > 40;
-    const differsFrom = (other: number) =>
-      other < data.length &&
-      channels.reduce((sum, c) => sum + Math.abs(data[at + c]! - data[other + c]!), 0) > 60;
-    if (isColoured && (differsFrom(at + 4 * near) || differsFrom(at + 4 * near * width))) strokes += 1;
+    const shade = Math.max(...color) / Math.max(1, ...paper);
+    if (distance(color, [shade * paper[0], shade * paper[1], shade * paper[2]]) <= 40) continue;
+    const next = [at + 4 * near, at + 4 * near * width];
+    if (next.some((other) => other < data.length && distance(color, colorAt(other)) > 60)) strokes += 1;
   }
   return strokes > 0.1 * seen;
 }
