@@ -14,7 +14,13 @@ interface LoginMethodInfo {
 }
 
 export const loginMethods = {
-  phone: { label: '手机登录', icon: phoneIcon, color: '#ffffff', background: '#85c1fe', event: 'login_sms' },
+  phone: {
+    label: '手机登录',
+    icon: phoneIcon,
+    color: 'var(--on-accent)',
+    background: '#85c1fe',
+    event: 'login_sms',
+  },
   wechat: {
     label: '微信登录',
     icon: wechatIcon,
