@@ -66,11 +66,19 @@ test('blocked people get no notifications about comments on the blocker’s work
   const [author, reader, other] = await join(3);
   const workId = await author.publish({ title: '晚风' });
   const { id: comment } = await reader.post('/comments', { workId, content: '好看' });
-  await other.post('/comments', { workId, content: '是的', parentId: comment, replyToCommentId: comment });
+  const answer = () =>
+    other.post('/comments', { workId, content: '是的', parentId: comment, replyToCommentId: comment });
+  await answer();
   expect(await unread(reader)).toEqual([0, 0, 1, 0, 0]);
   await author.post('/blacklist/add', { targetUserId: reader.id });
   expect(await unread(reader)).toEqual([0, 0, 0, 0, 0]);
+  await answer();
+  expect(await unread(reader)).toEqual([0, 0, 0, 0, 0]);
   expect(await list(reader, 4)).toEqual([]);
+  await author.post('/blacklist/remove', { targetUserId: reader.id });
+  expect(await unread(reader)).toEqual([0, 0, 2, 0, 0]);
+  await answer();
+  expect(await unread(reader)).toEqual([0, 0, 3, 0, 0]);
 });
 
 test('open apps get notifications right away, including rejected reviews', async () => {
