@@ -1,12 +1,15 @@
+import { useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { connectBrowserHost } from '../../host/browser.ts';
 import { deskTools } from '../../src/app/deskTools.ts';
 import type { DrawingPageKind } from '../../src/brush/model/memory.ts';
-import { connectDeskTools } from '../../src/canvas/desk/tool.ts';
+import { connectDeskTools, useDrawing, type DeskTool } from '../../src/canvas/desk/tool.ts';
+import type { Viewport } from '../../src/canvas/desk/viewport.ts';
 import { pages } from '../../src/core/navigation.ts';
 import { pageAnswers } from '../../src/app/pageAnswers.ts';
 import { connectDrawingPage } from '../../src/core/drawing/pageMessages.ts';
 import { writeFile } from '../../src/core/files.ts';
+import type { Point } from '../../src/core/pixels/geometry.ts';
 import { readPng, writePng } from '../../src/core/pixels/png.ts';
 import { runImportRequest } from '../../src/canvas/documents/files/importFile.ts';
 import { saveCheckpoint } from '../../src/canvas/documents/save.ts';
@@ -20,6 +23,7 @@ import { CanvasPage } from '../../src/canvas/own/CanvasPage.tsx';
 import { openNativeCanvas } from '../../src/canvas/opening/nativeLaunch.ts';
 import { paintLayer } from './paintedLayer.ts';
 import { AppScreen } from '../../src/ui/AppScreen.tsx';
+import { useValue } from '../../src/ui/hooks.ts';
 import '../../src/ui/theme.css';
 
 /* The drawing pages without the rest of the app. */
@@ -27,6 +31,22 @@ import '../../src/ui/theme.css';
 const size = { width: 1024, height: 768 };
 const large = { width: 2048, height: 2048 };
 const layerIds = [1, 2, 3, 4, 5, 6, 7, 8];
+
+let viewport: Viewport | undefined;
+const restMs = 500;
+
+/** Tells where the document is on the screen. */
+const placeTool: DeskTool = {
+  name: 'place',
+  Controls() {
+    const shown = useValue(useDrawing().viewport);
+    useEffect(() => {
+      viewport = shown;
+    }, [shown]);
+    return null;
+  },
+};
+const loadTools = async () => [...deskTools, placeTool];
 
 export const drawing = {
   async create(): Promise<string> {
@@ -87,6 +107,16 @@ export const drawing = {
     await closeOpenCanvas();
   },
 
+  /** Resolves when the document has come to rest: panels that open move it. */
+  async untilStill(): Promise<void> {
+    for (let last: Viewport | undefined; !viewport || viewport !== last;) {
+      last = viewport;
+      await new Promise((resolve) => setTimeout(resolve, restMs));
+    }
+  },
+
+  toScreen: (point: Point): Point => viewport!.toScreen(point),
+
   /** Milliseconds until new pixels of this canvas are stored. */
   async untilSaved(canvasId: string): Promise<number> {
     const start = performance.now();
@@ -107,13 +137,8 @@ export const drawing = {
   },
 };
 
-export interface Spot {
-  readonly x: number;
-  readonly y: number;
-}
-
 /** Finds the dots, which never touch each other. */
-function spotsOf(data: Uint8ClampedArray): Spot[] {
+function spotsOf(data: Uint8ClampedArray): Point[] {
   const spots: { left: number; right: number; top: number; bottom: number }[] = [];
   for (let i = 0; i < data.length; i += 4) {
     if (data[i]! + data[i + 1]! + data[i + 2]! > 600) continue;
@@ -134,8 +159,8 @@ function spotsOf(data: Uint8ClampedArray): Spot[] {
   return spots.map(({ left, right, top, bottom }) => ({ x: (left + right) / 2, y: (top + bottom) / 2 }));
 }
 
-connectBrowserHost(async () => deskTools);
+connectBrowserHost(loadTools);
 connectDrawingPage(async () => pageAnswers);
-connectDeskTools(async () => deskTools);
+connectDeskTools(loadTools);
 createRoot(document.querySelector('#root')!).render(<AppScreen />);
 Object.assign(globalThis, { drawing });

@@ -4,18 +4,15 @@ import { KillRun, type Victim } from './killRun.ts';
 
 declare const drawing: (typeof import('../bench/drawing.page.tsx'))['drawing'];
 
-/** The dots form a grid on the screen, clear of the tools. */
+/** The dots form a grid in the document. */
 const columns = 20;
 const rows = 14;
-const gap = 42;
-const [left, top] = [180, 140];
-const placeOf = (cell: number) => ({
-  x: left + (cell % columns) * gap,
-  y: top + Math.floor(cell / columns) * gap,
-});
+const gap = 45;
+const [left, top] = [72, 60];
 
 /** What the canvas shows at some time. */
 interface State {
+  /** When the page had answered the change that led to it. */
   readonly time: number;
   readonly cells: readonly number[];
   readonly layers: number;
@@ -32,7 +29,6 @@ export class DrawingRun extends KillRun {
   #canvasId = '';
   #stored: State = { time: 0, cells: [], layers: 1 };
   #nextCell = 0;
-  #toScreen = (place: { readonly x: number; readonly y: number }) => place;
 
   constructor(browser: KillableBrowser, url: string) {
     super(browser, url, 'drawing');
@@ -40,7 +36,11 @@ export class DrawingRun extends KillRun {
 
   async run(victim: Victim): Promise<string | undefined> {
     const page = await this.openPage();
-    if (!this.#canvasId || this.#nextCell > columns * rows - 60) await this.#createCanvas(page);
+    if (!this.#canvasId || this.#nextCell > columns * rows - 60) {
+      this.#canvasId = await page.evaluate(() => drawing.create());
+      this.#nextCell = 0;
+      this.#stored = { time: 0, cells: [], layers: 1 };
+    }
     const place = Math.random() < 0.5 ? 'host' : 'own';
     const closed = page
       .evaluate(([id, on]) => drawing.open(id, on), [this.#canvasId, place] as const)
@@ -73,55 +73,34 @@ export class DrawingRun extends KillRun {
     return undefined;
   }
 
-  /** Creates a canvas, with two dots to find out where it lies on the screen. */
-  async #createCanvas(page: Page): Promise<void> {
-    this.#canvasId = await page.evaluate(() => drawing.create());
-    const closed = page.evaluate((id) => drawing.open(id), this.#canvasId);
-    await isReady(page);
-    const corners = [placeOf(0), placeOf(columns * rows - 1)] as const;
-    for (const corner of corners) await dot(page, corner);
-    await page.getByRole('button', { name: '返回' }).click();
-    await closed;
-    this.#toScreen = (place) => place;
-    const { spots } = await page.evaluate((id) => drawing.look(id), this.#canvasId);
-    const [first, last] = [spots[0]!, spots.at(-1)!];
-    const scale = (corners[1].x - corners[0].x) / (last.x - first.x);
-    this.#toScreen = ({ x, y }) => ({
-      x: corners[0].x + (x - first.x) * scale,
-      y: corners[0].y + (y - first.y) * scale,
-    });
-    this.#nextCell = 1;
-    this.#stored = { time: 0, cells: [0, columns * rows - 1], layers: 1 };
-  }
-
   async #draw(page: Page, seen: State[]): Promise<undefined> {
-    await isReady(page);
-    // On the app's own page, this panel may be open and shift the canvas.
-    const panel = page.getByRole('button', { name: '收起 AI 面板' });
-    await panel.click({ timeout: 1500 }).catch(() => undefined);
-    await wait(500);
+    await page.getByRole('button', { name: '画笔' }).waitFor();
+    await page.evaluate(() => drawing.untilStill());
+    const change = async (state: Omit<State, 'time'>, act: () => Promise<void>) => {
+      // It may be saved before the page has answered.
+      const next = { ...state, time: Infinity };
+      seen.push(next);
+      await act();
+      next.time = Date.now();
+    };
     const steps = [this.#stored];
     for (;;) {
       const now = steps.at(-1)!;
       const kind = Math.random();
-      const show = (state: Omit<State, 'time'>) => seen.push({ ...state, time: Date.now() });
       if (kind < 0.06) await wait(2000 + Math.random() * 3000);
       else if (kind < 0.12 && steps.length > 1) {
         steps.pop();
-        show(steps.at(-1)!);
-        await page.getByRole('button', { name: '撤销' }).click();
+        await change(steps.at(-1)!, () => page.getByRole('button', { name: '撤销' }).click());
       } else if (kind < 0.16 && now.layers < 6) {
         steps.push({ ...now, layers: now.layers + 1 });
         await page.getByRole('button', { name: '图层', exact: true }).click();
-        show(steps.at(-1)!);
-        await page.getByRole('button', { name: '新建图层' }).click();
+        await change(steps.at(-1)!, () => page.getByRole('button', { name: '新建图层' }).click());
         await page.getByRole('button', { name: '图层', exact: true }).click();
       } else {
-        const cells = [...now.cells, this.#nextCell].toSorted((a, b) => a - b);
-        steps.push({ ...now, cells });
-        show(steps.at(-1)!);
-        await dot(page, placeOf(this.#nextCell));
+        const cell = this.#nextCell;
         this.#nextCell += 1;
+        steps.push({ ...now, cells: [...now.cells, cell].toSorted((a, b) => a - b) });
+        await change(steps.at(-1)!, () => dot(page, cell));
       }
       await wait(Math.random() * 500);
     }
@@ -130,8 +109,7 @@ export class DrawingRun extends KillRun {
   async #look(page: Page) {
     const { spots, ...rest } = await page.evaluate((id) => drawing.look(id), this.#canvasId);
     const cells = spots.map((spot) => {
-      const { x, y } = this.#toScreen(spot);
-      const [column, row] = [(x - left) / gap, (y - top) / gap];
+      const [column, row] = [(spot.x - left) / gap, (spot.y - top) / gap];
       const isOff = Math.hypot(column - Math.round(column), row - Math.round(row)) > 0.2;
       return isOff ? Number.NaN : Math.round(row) * columns + Math.round(column);
     });
@@ -139,11 +117,9 @@ export class DrawingRun extends KillRun {
   }
 }
 
-async function isReady(page: Page): Promise<void> {
-  await page.getByRole('button', { name: '画笔' }).waitFor();
-}
-
-async function dot(page: Page, { x, y }: { readonly x: number; readonly y: number }): Promise<void> {
+async function dot(page: Page, cell: number): Promise<void> {
+  const place = { x: left + (cell % columns) * gap, y: top + Math.floor(cell / columns) * gap };
+  const { x, y } = await page.evaluate((point) => drawing.toScreen(point), place);
   await page.mouse.move(x, y);
   await page.mouse.down();
   await page.mouse.move(x + 1, y);
