@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import {
   listFolder,
   readBytes,
@@ -178,6 +178,22 @@ test.each<[string, () => Promise<unknown>]>([
   const stored = await layerBox.entries();
   await expect(open()).rejects.toThrow();
   expect(await layerBox.entries()).toEqual(stored);
+});
+
+test('after the device has slept, a repair brings back nothing that was undone', async () => {
+  const [, blue] = (await open()).layers;
+  const { stableLayerId } = blue!;
+  for (const color of ['green', 'blue']) {
+    const layerStack = [{ layerId: 1, stableLayerId, imageWidth: 6, imageHeight: 4 }];
+    const dirtyLayers = [{ layerId: 1, imagePath: await pictureFile(color, 6, 4), offsetX: 3 }];
+    await saveCheckpoint({ canvasId, layerStack, dirtyLayers, isInterim: true });
+  }
+  // This clock stops while the device sleeps.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(-3_600_000);
+  await CanvasBackupService.backUp(canvasId);
+  clock.mockRestore();
+  await breakPicture(0);
+  expect((await shown()).pictures).toEqual(['蓝 blue 3']);
 });
 
 test('unused layer files are removed with the first save of the next sitting', async () => {

@@ -217,9 +217,10 @@ test('a backup that runs out of space makes room for the next save', async () =>
   const page = await Page.open();
   page.paint(1, 'red', 5);
   await page.save();
+  const start = Date.now();
   const clock = vi.spyOn(Date, 'now');
   const backUp = (minutes: number) => {
-    clock.mockReturnValue(performance.timeOrigin + performance.now() + minutes * 60_000);
+    clock.mockReturnValue(start + minutes * 60_000);
     return CanvasBackupService.requestBackupSnapshot(canvasId);
   };
   const count = async () => (await listFolder(backupFolderOf(canvasId))).length;

@@ -142,8 +142,7 @@ async function commitSnapshot(canvasId: string): Promise<void> {
     throw new Error('图层文件缺失');
   // Names decide which snapshots are kept. If the clock was ahead before, count on from the newest name.
   const [last = ''] = await snapshotFolders(canvasId);
-  const now = Math.trunc((performance.timeOrigin + performance.now()) * 1000);
-  const time = Math.max(now, Number(/\d+$/.exec(last)?.[0] ?? 0) + 1);
+  const time = Math.max(Date.now() * 1000, Number(/\d+$/.exec(last)?.[0] ?? 0) + 1);
   const folder = joinPath(backupFolderOf(canvasId), `snap_${time}`);
   const layers = await Promise.all(
     stored.layers.map(async (layer, i) => {

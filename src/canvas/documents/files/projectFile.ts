@@ -17,7 +17,13 @@ import type { JsonMap } from '../../../core/json.ts';
 import { logTaggedError } from '../../../core/log.ts';
 import { runTask } from '../../../core/task.ts';
 import { temporaryFolder } from '../../../media/pickMedia.ts';
-import { checkpointSlotPath, findLayerPng, imageFolderOf, readFiles } from '../../layers/layerImages.ts';
+import {
+  checkpointSlotPath,
+  findLayerPng,
+  imageFolderOf,
+  isLayerPngIntact,
+  readFiles,
+} from '../../layers/layerImages.ts';
 import { LayerInfo, newLayerId } from '../../layers/layerRecord.ts';
 import { loadCanvasLayers, resetCanvasLayerStore } from '../../layers/layerStore.ts';
 import { loadAiState, readAiState, saveAiState } from '../../../ai/aiState.ts';
@@ -114,7 +120,9 @@ async function entriesOf(canvas: CanvasDocumentMeta): Promise<readonly ArchiveEn
     const start = path.indexOf(ownFolder);
     return start < 0 ? `${id}/${fileName(path)}` : path.slice(start + ownFolder.length);
   };
-  for (const { id, imagePath, smartSourcePath } of layers) {
+  for (const { id, name, imagePath, smartSourcePath } of layers) {
+    if (imagePath && !(await isLayerPngIntact(resolveStoredPath(imagePath))))
+      throw new Problem(`图层“${name}”的画面已损坏，请重新打开画布进行修复，然后再导出`);
     await add('layer_png', `layer_image:${id}`, `layers/files/${placeOf(imagePath, id)}`, imagePath);
     const smartPlace = `layers/smart_sources/${placeOf(smartSourcePath, id)}`;
     await add('smart_source', `smart_source:${id}`, smartPlace, smartSourcePath);
