@@ -10,6 +10,7 @@ import { settingsTool } from '../canvas/desk/tools/settingsTool.tsx';
 import { transformTool } from '../canvas/desk/tools/transformTool.tsx';
 import { viewTool } from '../canvas/desk/tools/viewTool.tsx';
 import { aiTool } from '../features/ai/aiTool.tsx';
+import { roleTool } from '../features/role/roleTool.tsx';
 
 /** The tools of the drawing page, in the order of their buttons. */
 export const deskTools: readonly DeskTool[] = [
@@ -19,6 +20,7 @@ export const deskTools: readonly DeskTool[] = [
   transformTool,
   layerTool,
   aiTool,
+  roleTool,
   insertPictureTool,
   exportTool,
   settingsTool,

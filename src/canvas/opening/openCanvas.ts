@@ -91,7 +91,8 @@ export async function openCanvasOn(
     const outcome = `canvasId=${canvasId} saved=${saved} errorCode=${errorCode}`;
     logTaggedInfo(tag, 'openCanvasOn', `画布页返回 ${outcome}`);
     if (errorCode === 'PHONE_BINDING_LOGIN_REQUIRED') goToLogin();
-    void CanvasExternalApplySessionRegistry.end(canvasId);
+    // Last, since the screen that opened the canvas may want to read or delete it.
+    cleanups.unshift(() => void CanvasExternalApplySessionRegistry.end(canvasId));
     return answer;
   } catch (error) {
     logTaggedError(tag, 'openCanvasOn', `画布页启动失败 canvasId=${canvasId}`, error);

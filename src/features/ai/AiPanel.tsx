@@ -6,12 +6,13 @@ import {
   MdExpandMore,
   MdHistory,
   MdKeyboardDoubleArrowLeft,
+  MdOutlineBrush,
   MdOutlineImage,
   MdPause,
   MdStop,
 } from 'react-icons/md';
 import { generationProvider, isGenerating } from '../../ai/generation.ts';
-import { aiHistoryProvider } from '../../ai/history.ts';
+import { aiHistoryProvider, type AiHistoryItem } from '../../ai/history.ts';
 import { panelSettingsProvider, selectedWorkflow } from '../../ai/panelSettings.ts';
 import { useDrawing, type PanelFrame } from '../../canvas/desk/tool.ts';
 import { PictureView } from '../../canvas/controls/PictureView.tsx';
@@ -24,7 +25,7 @@ import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import styles from './AiPanel.module.css';
 import { FailureCard } from './NoticeCard.tsx';
-import { usePanelPlace } from './panelPlace.ts';
+import { useIsForOtherScreen, usePanelPlace } from './panelPlace.ts';
 import { usePanelWidth, WidthHandle } from './panelWidth.tsx';
 import { ResultPicture, useCanvasPicture } from './ResultPicture.tsx';
 import { runsOf } from './runs.ts';
@@ -45,6 +46,11 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
   const [panelWidth, setPanelWidth] = usePanelWidth();
   const isSheet = usePanelsAreSheets();
   const { isBeside } = usePanelPlace(drawing);
+  const isForOther = useIsForOtherScreen(drawing);
+  const finishByHand = async (result: AiHistoryItem) => {
+    await runs.apply(result, true);
+    frame.onClose();
+  };
   useEffect(() => {
     void loadSettings(canvasId, { width, height });
   }, [canvasId, width, height]);
@@ -105,6 +111,12 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
             </div>
           )}
         </div>
+        {isForOther && item && !isBusy && (
+          <button className={styles.byHand} disabled={isApplying} onClick={() => void finishByHand(item)}>
+            <MdOutlineBrush />
+            放到画布上，接着画
+          </button>
+        )}
         {below === 'history' && <HistoryGrid />}
         {below === 'settings' && <GenerationSettings isBusy={isBusy} />}
       </div>

@@ -1,6 +1,5 @@
 import { useEffect } from 'react';
 import { MdAutoAwesome, MdClose } from 'react-icons/md';
-import { CanvasExternalApplySessionRegistry } from '../../ai/externalApply.ts';
 import { generationProvider, isGenerating } from '../../ai/generation.ts';
 import { aiHistoryProvider } from '../../ai/history.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../../canvas/desk/tool.ts';
@@ -9,7 +8,7 @@ import { container } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
 import { AiPanel } from './AiPanel.tsx';
 import styles from './aiTool.module.css';
-import { showPanel, usePanelPlace } from './panelPlace.ts';
+import { showPanel, useIsForOtherScreen, usePanelPlace } from './panelPlace.ts';
 import { ResultPicture } from './ResultPicture.tsx';
 import { runsOf } from './runs.ts';
 
@@ -36,9 +35,6 @@ function Side() {
   return isBeside && isOpen && <AiPanel isPinned onClose={() => showPanel(drawing, false)} />;
 }
 
-const isOpenedForPicture = (canvasId: string) =>
-  CanvasExternalApplySessionRegistry.sessionFor(canvasId).then(Boolean, () => false);
-
 /** Shows progress and result while the panel is closed. */
 function Beside() {
   const drawing = useDrawing();
@@ -55,12 +51,10 @@ function Beside() {
     if (isOpen && isNew) runs.markSeen();
   }, [isOpen, isNew, runs]);
 
+  const isForOther = useIsForOtherScreen(drawing);
   useEffect(() => {
-    // If the canvas was opened to make a picture for another screen, open the panel at once.
-    void isOpenedForPicture(canvasId).then((isOpened) => {
-      if (isOpened) showPanel(drawing, true);
-    });
-  }, [canvasId, drawing]);
+    if (isForOther) showPanel(drawing, true);
+  }, [isForOther, drawing]);
 
   const isBusy = isGenerating(generation);
   if (isOpen || (!isBusy && !isRealtime && !isNew && status !== 'error')) return null;

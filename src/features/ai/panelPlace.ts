@@ -1,3 +1,5 @@
+import { useEffect, useState } from 'react';
+import { CanvasExternalApplySessionRegistry } from '../../ai/externalApply.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
@@ -24,6 +26,18 @@ export function usePanelPlace(drawing: Drawing): { readonly isBeside: boolean; r
   const isOpenBeside = useValue(sideProvider) ?? isOpenByDefault(drawing);
   const isOpenAbove = useValue(drawing.toolbox).panels.open.includes('ai');
   return { isBeside, isOpen: isBeside ? isOpenBeside : isOpenAbove };
+}
+
+/** Whether the canvas was opened to make a picture for another screen. */
+export function useIsForOtherScreen({ document: { canvasId } }: Drawing): boolean {
+  const [isForOther, setIsForOther] = useState(false);
+  useEffect(() => {
+    CanvasExternalApplySessionRegistry.sessionFor(canvasId).then(
+      (session) => setIsForOther(session !== undefined),
+      () => undefined,
+    );
+  }, [canvasId]);
+  return isForOther;
 }
 
 export function showPanel(drawing: Drawing, isOpen: boolean): void {

@@ -186,8 +186,11 @@ class RunController extends Controller<Runs> {
     }, pauseMs);
   }
 
-  /** Adds a result to the drawing as a new layer. */
-  async apply({ imagePath, taskId = '' }: AiHistoryItem): Promise<void> {
+  /**
+   * Adds a result to the drawing as a new layer. If another screen waits for a picture, it gets the result instead,
+   * unless the result `staysHere` to be finished by hand.
+   */
+  async apply({ imagePath, taskId = '' }: AiHistoryItem, staysHere = false): Promise<void> {
     if (this.state.isApplying) return;
     const { ref } = this;
     this.state = { ...this.state, isApplying: true };
@@ -197,7 +200,7 @@ class RunController extends Controller<Runs> {
       await container.controller(toolbox).finish();
       const prepared = await app.ask(
         'requestApplyGeneratedImage',
-        { imagePath, ...size },
+        { imagePath, staysHere, ...size },
         { timeout: 90_000 },
       );
       if (!prepared.ok) throw new Problem(prepared.error);
@@ -208,7 +211,7 @@ class RunController extends Controller<Runs> {
       }
       const { enhancedImagePath: pngPath, layerName: name } = prepared;
       const store = (sdkLayerId: number) =>
-        app.ask('commitAppliedAiLayer', { sdkLayerId, pngPath, name, ...size });
+        app.ask('commitAppliedAiLayer', { sdkLayerId, pngPath, name, staysHere, ...size });
       const layerId = await addStoredLayer(engine, pngPath, name, store, true);
       TrackingService.track('canvas_ai_apply_success', {
         canvas_id: this.#canvasId,

@@ -78,10 +78,17 @@ export const pictureRequests: PictureRequests = {
     }
   },
 
-  async requestApplyGeneratedImage({ canvasId, imagePath, documentWidth: width, documentHeight: height }) {
+  async requestApplyGeneratedImage({
+    canvasId,
+    imagePath,
+    documentWidth: width,
+    documentHeight: height,
+    staysHere = false,
+  }) {
     if (!imagePath) return refuse('应用参数不完整');
-    const handedOn = await CanvasExternalApplyCoordinator.completeFromGeneratedImage(canvasId, imagePath);
-    if (handedOn.handled) {
+    const handedOn =
+      !staysHere && (await CanvasExternalApplyCoordinator.completeFromGeneratedImage(canvasId, imagePath));
+    if (handedOn && handedOn.handled) {
       const skip = { skipNativeLayerCreate: true } as const;
       return handedOn.closeAfterApply
         ? { ok: true, closeAfterApply: true, ...skip }
@@ -113,7 +120,15 @@ export const pictureRequests: PictureRequests = {
     }
   },
 
-  async commitAppliedAiLayer({ canvasId, sdkLayerId, pngPath, documentWidth, documentHeight, name }) {
+  async commitAppliedAiLayer({
+    canvasId,
+    sdkLayerId,
+    pngPath,
+    documentWidth,
+    documentHeight,
+    name,
+    staysHere = false,
+  }) {
     if (!pngPath || !(sdkLayerId > 0) || !(documentWidth > 0) || !(documentHeight > 0)) {
       return refuse('提交参数非法');
     }
@@ -131,10 +146,9 @@ export const pictureRequests: PictureRequests = {
         isAiGenerated: true,
       });
       // Some pages create the layer without calling `requestApplyGeneratedImage` first.
-      const { closeAfterApply } = await CanvasExternalApplyCoordinator.completeFromGeneratedImage(
-        canvasId,
-        pngPath,
-      );
+      const closeAfterApply =
+        !staysHere &&
+        (await CanvasExternalApplyCoordinator.completeFromGeneratedImage(canvasId, pngPath)).closeAfterApply;
       removeFiles(pngPath);
       return closeAfterApply ? { ok: true, hiveId, closeAfterApply } : { ok: true, hiveId };
     } catch (error) {

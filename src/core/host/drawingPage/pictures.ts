@@ -29,17 +29,20 @@ export type PictureRequests = {
       readonly documentWidth: number;
       readonly documentHeight: number;
       readonly name?: string;
+      readonly staysHere?: boolean;
     },
   ) => Answer<{ readonly ok: true; readonly hiveId: string; readonly closeAfterApply?: boolean }>;
   /**
    * Prepares a file for a layer with an AI result, which the page creates. If the canvas was opened only to get a
-   * picture for another screen, that screen gets the picture, and the page closes.
+   * picture for another screen, that screen gets the picture, and the page closes. With `staysHere`, the picture becomes
+   * a layer even then.
    */
   requestApplyGeneratedImage: (
     request: PageSession & {
       readonly imagePath: string;
       readonly documentWidth: number;
       readonly documentHeight: number;
+      readonly staysHere?: boolean;
     },
   ) => Answer<
     | {

@@ -4,7 +4,6 @@ import { CanvasExternalApplySessionRegistry } from '../../../ai/externalApply.ts
 import { connectExternalApply } from '../../../ai/waitingEditor.ts';
 import { authControllerProvider } from '../../../account/session/authController.ts';
 import { signInByPhone } from '../../../account/testPerson.ts';
-import { deleteCanvas } from '../../../canvas/documents/canvasLifecycle.ts';
 import { CanvasStorage } from '../../../canvas/documents/canvasList.ts';
 import { pictureRequests } from '../../../canvas/documents/files/insertedPictures.ts';
 import { loadCanvasLayers } from '../../../canvas/layers/layerStore.ts';
@@ -13,7 +12,7 @@ import { RoleCocreateSessionRepository } from '../../../community/roles/cocreate
 import { fileExists, readText, writeFile } from '../../../core/files.ts';
 import { container } from '../../../core/state.ts';
 import '../../../data/testService.ts';
-import { createRoleCanvas, fromCanvas } from './roleCanvas.ts';
+import { createRoleCanvas, discardIfUntouched, fromCanvas } from './roleCanvas.ts';
 
 async function signIn(): Promise<void> {
   await signInByPhone();
@@ -67,7 +66,12 @@ test('a picture applied on a role canvas is stored in the draft of the role, eve
   expect(await readText(String(draft!.threeViewAsset))).toBe('three views');
   expect((await loadCanvasLayers(id))!.layers).toHaveLength(1);
 
-  const lost = await pictureRequests.requestApplyGeneratedImage({ ...session, imagePath: '/nowhere.png' });
+  // To be finished by hand, a picture stays on the canvas.
+  const missing = { ...session, imagePath: '/nowhere.png' };
+  const kept = await pictureRequests.requestApplyGeneratedImage({ ...missing, staysHere: true });
+  expect(kept).toEqual({ ok: false, error: '源图片不存在' });
+
+  const lost = await pictureRequests.requestApplyGeneratedImage(missing);
   expect(lost).toMatchObject({ ok: false, skipNativeLayerCreate: true });
 
   await CanvasExternalApplySessionRegistry.end(id);
@@ -75,7 +79,7 @@ test('a picture applied on a role canvas is stored in the draft of the role, eve
   expect(back).toEqual([[id, { roleId: undefined, draftId: 'bell' }]]);
 });
 
-test('a canvas that can’t be prepared leaves nothing behind; deleting one forgets its role', async () => {
+test('a canvas that can’t be prepared leaves nothing behind; an untouched one goes with its role’s picture', async () => {
   await signIn();
   const red = { source: await paint('red') };
   const seen: string[] = [];
@@ -90,7 +94,8 @@ test('a canvas that can’t be prepared leaves nothing behind; deleting one forg
   const { id } = await createRoleCanvas({ ...wanted, pictures: [red], note });
   expect(seen[0]).toBe(id);
   expect(RoleCocreateSessionRepository.sessionForCanvas(id)?.roleId).toBe('7');
-  await deleteCanvas(id);
+  expect(await discardIfUntouched(id)).toBe(false);
+  expect(await CanvasStorage.getCanvasListAsync()).toEqual([]);
   expect(RoleCocreateSessionRepository.sessionForCanvas(id)).toBeUndefined();
   expect(await fileExists(seen[1]!)).toBe(false);
 });

@@ -1,6 +1,6 @@
-import { readAiState, saveAiState } from '../../../ai/aiState.ts';
+import { loadAiState, readAiState, saveAiState } from '../../../ai/aiState.ts';
 import { CanvasExternalApplySessionRegistry } from '../../../ai/externalApply.ts';
-import type { Receiver } from '../../../ai/waitingEditor.ts';
+import type { Receiver, WaitingEditor } from '../../../ai/waitingEditor.ts';
 import { referenceWorkflowId } from '../../../ai/panelSettings.ts';
 import { cacheReferenceImage, maxReferences } from '../../../ai/references.ts';
 import {
@@ -9,10 +9,12 @@ import {
   reportCreation,
   type NewCanvas,
 } from '../../../canvas/documents/canvasLifecycle.ts';
-import type { CanvasDocumentMeta } from '../../../canvas/documents/canvasList.ts';
-import { resetCanvasLayerStore } from '../../../canvas/layers/layerStore.ts';
+import { CanvasStorage, type CanvasDocumentMeta } from '../../../canvas/documents/canvasList.ts';
+import { CanvasCompositeService } from '../../../canvas/documents/picture/composite.ts';
+import { loadCanvasLayers, resetCanvasLayerStore } from '../../../canvas/layers/layerStore.ts';
 import { pushNewCanvas } from '../../../canvas/newCanvas/pageLinks.ts';
 import { openRoleCreate, openRoleEdit } from '../../../community/pageLinks.ts';
+import type { MediaOrigin } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { isStorageFull } from '../../../core/files.ts';
 import type { JsonMap } from '../../../core/json.ts';
@@ -20,6 +22,7 @@ import { AppLogger } from '../../../core/log.ts';
 import type { Entry } from '../../../core/pageStack.ts';
 import { container } from '../../../core/state.ts';
 import { fetchPicture } from '../../../media/pictureBytes.ts';
+import { showConfirmDialog } from '../../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { codeLoader } from '../../../ui/onDemand.tsx';
 import { Refusal, submit } from '../../../ui/submit.ts';
@@ -145,29 +148,69 @@ export async function openThreeViewCanvas(page: Entry, key: RoleEditorKey): Prom
   if (!page.isOpen) return discardCanvas(canvas.id);
   openers.set(canvas.id, page);
   await pushNewCanvas(canvas);
+  await offerDrawing(canvas.id, key);
+}
+
+/** Deletes a role's canvas if nothing was drawn or generated on it. Resolves to whether it had a drawing. */
+export async function discardIfUntouched(canvasId: string): Promise<boolean> {
+  const stored = await loadCanvasLayers(canvasId);
+  const hasDrawing = stored?.layers.some(({ imagePath }) => imagePath !== undefined) ?? false;
+  const { generatedImages } = await loadAiState(canvasId);
+  if (!hasDrawing && generatedImages.length === 0) await discardCanvas(canvasId);
+  return hasDrawing;
+}
+
+/** The editors that got a picture by 应用. */
+const supplied = new Set<string | undefined>();
+
+/** Asks whether to use what was drawn by hand for the three views. */
+async function offerDrawing(canvasId: string, key: WaitingEditor): Promise<void> {
+  const hasDrawing = await discardIfUntouched(canvasId);
+  if (supplied.delete(key.roleId ?? key.draftId) || !hasDrawing) return;
+  const isWanted = await showConfirmDialog({
+    title: '用作角色三视图吗？',
+    content: '画布上的画会放进角色的三视图。画布留在工作室，可以继续修改。',
+    confirmText: '用作三视图',
+    cancelText: '暂不',
+    cancelButtonType: 'light',
+  });
+  if (!isWanted) return;
+  await submit({ waiting: '正在导入...', problem: '三视图没有导入，请重试' }, async () => {
+    const canvas = await CanvasStorage.findCanvasById(canvasId);
+    const path = canvas && (await CanvasCompositeService.compositeToFile(canvas));
+    if (path === undefined) throw new Refusal('图层合并失败，请重试');
+    await giveThreeView(key, path, 'studio');
+  });
+}
+
+async function giveThreeView(key: WaitingEditor, imagePath: string, origin: MediaOrigin): Promise<void> {
+  const provider = roleEditorControllerProvider(key);
+  // Opens the draft if the editor is closed.
+  const release = container.listen(provider, () => undefined);
+  try {
+    const editor = container.controller(provider);
+    await applyThreeViewImage(editor, imagePath, origin);
+    const { errorMessage } = editor.state;
+    if (errorMessage) throw new Refusal(errorMessage);
+    await editor.saveDraft();
+  } finally {
+    release();
+  }
 }
 
 /** Takes the result of a three-view canvas. */
 export const fromCanvas: Receiver = {
   async take(key, imagePath) {
-    const provider = roleEditorControllerProvider(key);
-    // Opens the draft if the editor is closed.
-    const release = container.listen(provider, () => undefined);
-    try {
-      const editor = container.controller(provider);
-      await applyThreeViewImage(editor, imagePath, 'generated');
-      const { errorMessage } = editor.state;
-      if (errorMessage) throw new Refusal(errorMessage);
-      await editor.saveDraft();
-    } finally {
-      release();
-    }
+    await giveThreeView(key, imagePath, 'generated');
+    supplied.add(key.roleId ?? key.draftId);
   },
 
-  comeBack(canvasId, { roleId, draftId }) {
+  comeBack(canvasId, key) {
+    const { roleId, draftId } = key;
     const isOpen = openers.get(canvasId)?.isOpen;
     openers.delete(canvasId);
     if (isOpen) return;
     void (roleId === undefined ? openRoleCreate(draftId) : openRoleEdit(roleId));
+    void offerDrawing(canvasId, key);
   },
 };

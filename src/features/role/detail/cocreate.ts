@@ -1,4 +1,5 @@
 import { requireLogin } from '../../../account/guards.ts';
+import type { CanvasDocumentMeta } from '../../../canvas/documents/canvasList.ts';
 import { openCustomCanvas, type WantedCanvas } from '../../../canvas/newCanvas/pageLinks.ts';
 import { openRoleEdit } from '../../../community/pageLinks.ts';
 import { RoleCocreateSessionRepository } from '../../../community/roles/cocreateSessions.ts';
@@ -38,7 +39,10 @@ export async function handleRoleCocreateTap(role: RoleListItem): Promise<void> {
       from_page: 'role_home',
       eligibility: 'eligible',
     });
-    await openCustomCanvas({ name: `${role.name}共创`, create: (wanted) => launch(role, wanted) });
+    let canvas: CanvasDocumentMeta | undefined;
+    const create = async (wanted: WantedCanvas) => (canvas = await launch(role, wanted));
+    await openCustomCanvas({ name: `${role.name}共创`, create });
+    if (canvas) await (await loadCanvases()).discardIfUntouched(canvas.id);
   } else if (isRejectedOwn(role)) {
     const reason = role.rejectedReason?.trim();
     const goesOn = await showConfirmDialog({
