@@ -3,12 +3,14 @@ import { endSession } from '../account/session/endSession.ts';
 import { notifyPage } from '../core/drawing/pageMessages.ts';
 import type { AiPanelState, AiReferences, AiRequests } from '../core/host/drawingPage/ai.ts';
 import type { PageSession } from '../core/host/drawingPage/session.ts';
-import { fileExists } from '../core/files.ts';
+import { fileExists, joinPath, openTemporaryFolder, writeFile } from '../core/files.ts';
+import { drawingPage } from '../core/host/drawingPage.ts';
 import { toByteList } from '../core/json.ts';
 import { HostError, missingHandler } from '../core/host/channel.ts';
 import { logTaggedInfo, logTaggedWarning } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';
 import { container } from '../core/state.ts';
+import { cutOut } from './cutOut.ts';
 import { defaultStrength, type AiWorkflow, type TaskType } from './comfy.ts';
 import { generationProvider, isGenerating, type Generation } from './generation.ts';
 import { aiHistoryProvider } from './history.ts';
@@ -56,6 +58,11 @@ export const aiRequests: AiRequests = {
       document,
       picture: async () => picture,
       mask: async () => readSelectionMask(given),
+      isolate: async (mask) => {
+        await addSelectionLayer({ canvasId, sessionId }, await cutOut(picture, mask, document));
+        // The page has no request to remove it again.
+        return async () => undefined;
+      },
     });
     // Answer when the task has started. The rest is sent as notices.
     const begun = new Promise<void>((resolve) => {
@@ -182,6 +189,26 @@ export const aiRequests: AiRequests = {
     return { ok: true };
   },
 };
+
+async function addSelectionLayer(session: PageSession, selected: Blob): Promise<void> {
+  const time = Date.now();
+  const folder = await openTemporaryFolder();
+  try {
+    const pngPath = joinPath(folder.path, `nc_ai_isolation_${session.canvasId}_${time}.png`);
+    await writeFile(pngPath, selected);
+    await drawingPage.call('createLayerWithImageOnSession', {
+      protocolVersion: 1,
+      ...session,
+      requestId: `isolation_${time}`,
+      pngPath,
+      uponLayerId: -1,
+      layerName: '选区图层',
+      switchToLayer: true,
+    });
+  } finally {
+    await folder.release();
+  }
+}
 
 const taskTypeOf = (code: number | undefined): TaskType => (code === 2 || code === 3 ? code : 1);
 

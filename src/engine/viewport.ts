@@ -6,6 +6,7 @@ import {
   type ViewportTransform,
 } from '../core/host/engine/viewport.ts';
 import { AppLogger, logTaggedError } from '../core/log.ts';
+import type { Point } from '../core/pixels/geometry.ts';
 import { isEngineReleasedError } from './legacy.ts';
 
 const handlers = new Set<Partial<ViewportNotices>>();
@@ -33,6 +34,14 @@ async function unlessReleased(call: Promise<unknown>): Promise<void> {
   }
 }
 
+/** Some hosts don't support these calls. */
+function logFailure(method: string, call: Promise<unknown>): void {
+  unlessReleased(call).catch((error: unknown) => {
+    if (error instanceof HostError && error.code === missingHandler) return;
+    AppLogger.warning(`[画布][CanvasTransformChannel] ${method} 失败: ${String(error)}`);
+  });
+}
+
 export const CanvasTransformChannel = {
   /** Returns a function to stop. */
   addHandler(handler: Partial<ViewportNotices>): () => void {
@@ -47,12 +56,18 @@ export const CanvasTransformChannel = {
     return unlessReleased(engineViewport.call('setDrawingEnabled', { enabled, seq: drawingSwitches }));
   },
 
-  /** Only logs failures. Some hosts don't support panels. */
   syncAiPanelState(panel: SidePanelState): void {
-    unlessReleased(engineViewport.call('syncAiPanelState', panel)).catch((error: unknown) => {
-      if (error instanceof HostError && error.code === missingHandler) return;
-      AppLogger.warning(`[画布][CanvasPage._onAiPanelStateChanged] syncAiPanelState 失败: ${String(error)}`);
-    });
+    logFailure('syncAiPanelState', engineViewport.call('syncAiPanelState', panel));
+  },
+
+  syncViewOriginInWindow(origin: Point): void {
+    logFailure('syncViewOriginInWindow', engineViewport.call('syncViewOriginInWindow', origin));
+  },
+
+  /** Without this, some engines wait for the end of a long press and don't draw. */
+  endEyedropperSession(): void {
+    const call = engineViewport.call('setEyedropperSessionActive', { active: false });
+    logFailure('setEyedropperSessionActive', call);
   },
 
   async syncVeskViewportTransform(view: ViewportTransform): Promise<void> {

@@ -20,7 +20,10 @@ export async function prepareBrush(brush: Brush, drawMode: DrawMode, isEnded = t
   if (!isEnded) baker.wake();
   // An eraser has no colours.
   const given = drawMode === drawModes.eraser ? { ...brush, isUseColor: false } : brush;
-  const properties = engineSettings(await withImages(given, isEnded));
+  // Engines may have other defaults for these.
+  const { texBlend, texDeep, texFlowAccu } = completeBrush(given);
+  const whole = { ...(await withImages(given, isEnded)), texBlend, texDeep, texFlowAccu };
+  const properties = engineSettings(whole);
   return { drawMode, resetImage: true, isEnded, properties };
 }
 

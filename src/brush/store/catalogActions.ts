@@ -1,7 +1,7 @@
 import type { BrushCatalogAction, BrushCatalogRequests } from '../../core/host/drawingPage/brushes.ts';
 import type { PageSession } from '../../core/host/drawingPage/session.ts';
 import { filePicker } from '../../core/host/filePicker.ts';
-import { joinPath, openTemporaryFolder, readFile, removeFile, writePassingFile } from '../../core/files.ts';
+import { joinPath, openTemporaryFolder, readFile, writePassingFile } from '../../core/files.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { Problem, userMessage } from '../../core/problem.ts';
 import { runTask } from '../../core/task.ts';
@@ -128,11 +128,8 @@ async function share(title: string, content: Uint8Array<ArrayBuffer>): Promise<b
   const name = title.replaceAll(/[^\w\-\u4E00-\u9FFF]+/g, '_').slice(0, 64) || 'brush';
   const path = joinPath(await temporaryFolder(), name + documentExtension);
   await writePassingFile(path, content);
-  try {
-    return await shareFile(path);
-  } finally {
-    await removeFile(path);
-  }
+  // The file stays until the tab closes, since the host may still be sending it.
+  return shareFile(path);
 }
 
 interface ImportedBrushes {

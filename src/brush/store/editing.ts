@@ -274,9 +274,14 @@ async function answer(hasPictures: boolean): Promise<EditedBrush> {
   const properties = omitSettings(settings, 'imagePNGData', 'texturePNGData', 'dualBrush');
   const brush = completeBrush(settings);
   const hasTextureAsset = Boolean(settings.texture ?? settings.texturePath ?? settings.texturePNGData);
+  const shapeThumbPath = hasPictures ? await headPicture(brush) : undefined;
+  const textureThumbPath = hasPictures && hasTextureAsset ? await texturePicture(brush) : undefined;
   const pictures = hasPictures && {
-    shapeThumbPath: await headPicture(brush),
-    textureThumbPath: hasTextureAsset ? await texturePicture(brush) : undefined,
+    shapeThumbPath,
+    textureThumbPath,
+    ...(settings.imagePath && { headSourcePath: settings.imagePath }),
+    ...(shapeThumbPath && { bakedImagePath: shapeThumbPath }),
+    ...(textureThumbPath && { texturePath: settings.texturePath ?? textureThumbPath }),
   };
   return { ok: true, displayName: title, properties, hasShapeAsset: true, hasTextureAsset, ...pictures };
 }

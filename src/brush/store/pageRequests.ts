@@ -9,7 +9,7 @@ import type { PageSession } from '../../core/host/drawingPage/session.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { rgbFromColor } from '../../core/color.ts';
 import { logTaggedError } from '../../core/log.ts';
-import { completeBrush, readBrush } from '../model/brush.ts';
+import { completeBrush, omitSettings, readBrush } from '../model/brush.ts';
 import { brushColors } from '../model/colors.ts';
 import { drawingMemory } from '../model/memory.ts';
 import { headPicture, prepareBrush } from '../model/payload.ts';
@@ -96,7 +96,7 @@ export const brushRequests: BrushRequests = {
   async loadBrushCatalog({ drawMode, canvasId, sessionId }) {
     lastPage = { canvasId, sessionId };
     const { groups, current } = await currentBrush(drawMode);
-    return { ok: true, selectedBrushId: current.brushId, groups: await catalogOf(groups) };
+    return { ok: true, drawMode, selectedBrushId: current.brushId, groups: await catalogOf(groups) };
   },
 
   async drawBrushStrokesFirst({ brushIds }) {
@@ -137,9 +137,13 @@ export const brushRequests: BrushRequests = {
     }
   },
 
-  async resolveSidebarBrushHeadPreview({ properties: { brushId } }) {
-    const brush = await library.find(String(brushId));
-    const headPath = brush && (await headPicture(completeBrush(brush.settings)));
+  async resolveSidebarBrushHeadPreview({ properties }) {
+    if (Object.keys(properties).length === 0) return { ok: false, error: '无笔刷参数' };
+    const brush = await library.find(String(properties.brushId));
+    const sent = readBrush(properties);
+    // The picture that the page got for a stored brush is baked already.
+    const changes = brush ? omitSettings(sent, 'image', 'imagePath', 'imagePNGData') : sent;
+    const headPath = await headPicture(completeBrush({ ...brush?.settings, ...changes }));
     return headPath ? { ok: true, headPath } : { ok: false, error: '笔头烘焙失败' };
   },
 

@@ -38,6 +38,18 @@ export type DrawingPageMethods = {
   aiPanelStateChanged: (
     notice: PageSession & { readonly protocolVersion: 1; readonly requestId: string } & Partial<AiPanelState>,
   ) => void;
+  /** For a repair that the page has requested: adds the selected part of the drawing as a layer. */
+  createLayerWithImageOnSession: (
+    request: PageSession & {
+      readonly protocolVersion: 1;
+      readonly requestId: string;
+      readonly pngPath: string;
+      /** -1 means on top. */
+      readonly uponLayerId: number;
+      readonly layerName: string;
+      readonly switchToLayer: true;
+    },
+  ) => void | Promise<unknown>;
 };
 
 export interface OpenCanvasRequest {
@@ -114,7 +126,10 @@ export const drawingPage = app.channel<DrawingPageMethods, DrawingPageRequests>(
 );
 
 /** What the app may send while a canvas is open. */
-export type PageNotices = Omit<DrawingPageMethods, 'openNativeNewCanvas' | 'closeNativeNewCanvas'>;
+export type PageNotices = Omit<
+  DrawingPageMethods,
+  'openNativeNewCanvas' | 'closeNativeNewCanvas' | 'createLayerWithImageOnSession'
+>;
 
 export interface InitialSnapshot {
   /** Null for a new canvas. */

@@ -1,3 +1,4 @@
+import { cutOut } from '../../ai/cutOut.ts';
 import type { Subject } from '../../ai/generation.ts';
 import type { InpaintMask } from '../../ai/maskPicture.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
@@ -63,19 +64,11 @@ export class CanvasSubject implements Subject {
     }
     const { width, height } = this.#drawing.document;
     const isAiGenerated = showsAiPixels(await document.snapshot());
-    const bitmap = await createImageBitmap(new Blob([await document.workImage(width, height)]));
-    const canvas = new OffscreenCanvas(width, height);
-    const context = canvas.getContext('2d')!;
-    const shape = new ImageData(mask.width, mask.height);
-    for (let i = 0; i < mask.values.length; i += 1) shape.data[i * 4 + 3] = mask.values[i]!;
-    context.putImageData(shape, mask.left, mask.top);
-    context.globalCompositeOperation = 'source-in';
-    context.drawImage(bitmap, 0, 0);
-    bitmap.close();
+    const selected = await cutOut(await document.workImage(width, height), mask, { width, height });
     const folder = await openTemporaryFolder();
     try {
       const path = joinPath(folder.path, 'selection.png');
-      await writeFile(path, await canvas.convertToBlob({ type: 'image/png' }));
+      await writeFile(path, selected);
       const layerId = await layers.createLayerWithImage(path, undefined, '选区图层', isAiGenerated);
       this.#isolated = { mask: key, layerId };
       return () => layers.deleteLayers([layerId]);

@@ -20,7 +20,7 @@ export type BrushRequests = {
   persistBrushSidebarScalars: (
     request: PageSession & BrushScalars & { readonly brushId: string; readonly drawMode: DrawMode },
   ) => Answer<{ readonly ok: true }>;
-  /** A picture of the brush's head, which fills 70 % of it. */
+  /** A picture of the brush's head, which fills 70 % of it. Other properties than `brushId` replace the stored ones. */
   resolveSidebarBrushHeadPreview: (
     request: PageSession & { readonly properties: BrushPayload['properties'] },
   ) => Answer<{ readonly ok: true; readonly headPath: string }>;
@@ -127,6 +127,7 @@ export type DrawMode = 1 | 2;
 
 export interface BrushCatalog {
   readonly ok: true;
+  readonly drawMode: DrawMode;
   readonly selectedBrushId: string | null;
   readonly groups: readonly BrushCatalogGroup[];
 }
@@ -187,6 +188,10 @@ export interface EditedBrush {
   /** Previews of head and texture. Only included if they may have changed. */
   readonly shapeThumbPath?: string | undefined;
   readonly textureThumbPath?: string | undefined;
+  /** The files behind them: the user's own picture for the head, the head as the engine gets it, and the texture. */
+  readonly headSourcePath?: string;
+  readonly bakedImagePath?: string;
+  readonly texturePath?: string;
 }
 
 export interface OpenedBrush extends EditedBrush {

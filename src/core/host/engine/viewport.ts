@@ -9,10 +9,9 @@ export type ViewportCalls = {
   /** A panel beside the canvas has opened, closed or changed its width. */
   syncAiPanelState: (panel: SidePanelState) => void;
 
-  // This version of the app doesn't use the rest.
-
   /** False ends a long press that picks a colour. */
   setEyedropperSessionActive: (session: { readonly active: boolean }) => void;
+  /** Where the view is, in logical pixels. */
   syncViewOriginInWindow: (origin: { readonly x: number; readonly y: number }) => true;
 };
 
