@@ -156,6 +156,13 @@ describe('a text message code', () => {
       expect(await signIn(new Client())).toEqual([undefined, undefined]);
       const throughProxy = new Client(undefined, '203.0.113.7');
       expect(await signIn(throughProxy)).toEqual(['验证码错误', '授权已失效，请重新授权']);
+      // What nginx sends unless its settings name more headers.
+      const answer = await fetch(`http://localhost:${server.port}/api/v1/auth/login/oauth`, {
+        method: 'POST',
+        headers: { 'X-Device-Id': crypto.randomUUID(), Connection: 'close' },
+        body: JSON.stringify({ provider: 'WECHAT', token: 'test:小满' }),
+      });
+      expect(await answer.json()).toMatchObject({ message: '授权已失效，请重新授权' });
     } finally {
       vi.stubEnv('TEST_CODE', code);
     }

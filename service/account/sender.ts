@@ -1,7 +1,7 @@
 import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
 
-/** Every proxy sends one of these. */
+/** Most proxies send one of these. */
 const proxyHeaders = [
   'Forwarded',
   'Via',
@@ -11,18 +11,26 @@ const proxyHeaders = [
   'X-Real-IP',
 ];
 
-/** Who is connected: the sender of the request, or a proxy. Samples and benches send requests without a connection. */
-function connectedAddress(context: Context): string {
-  const { incoming } = (context.env ?? {}) as Partial<HttpBindings>;
-  return (incoming?.socket.remoteAddress ?? '::1').replace(/^::ffff:/, '');
-}
+/** Samples and benches send requests without a connection. */
+const connectionOf = (context: Context) => ((context.env ?? {}) as Partial<HttpBindings>).incoming;
+
+/** Who is connected: the sender of the request, or a proxy. */
+const connectedAddress = (context: Context) =>
+  (connectionOf(context)?.socket.remoteAddress ?? '::1').replace(/^::ffff:/, '');
 
 const isLoopback = (address: string) => address === '::1' || address.startsWith('127.');
 
 /** Whether the sender is on this machine. */
-export const isLocal = (context: Context) =>
-  isLoopback(connectedAddress(context)) &&
-  proxyHeaders.every((name) => context.req.header(name) === undefined);
+export function isLocal(context: Context): boolean {
+  const connection = connectionOf(context);
+  // nginx adds no header unless it is told to, but it never asks to keep the connection, as browsers do.
+  const isDirect = !connection || connection.headers.connection?.toLowerCase() === 'keep-alive';
+  return (
+    isDirect &&
+    isLoopback(connectedAddress(context)) &&
+    proxyHeaders.every((name) => context.req.header(name) === undefined)
+  );
+}
 
 /** The sender's IP address. Of an IPv6 address only the first 56 bits, which many homes have for themselves. */
 export function addressOf(context: Context): string {
