@@ -1,4 +1,5 @@
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
@@ -15,18 +16,19 @@ const patience = 4 * renewalTime;
 export async function lockDataFolder(folder: string, port: number): Promise<() => void> {
   mkdirSync(folder, { recursive: true });
   const lock = join(folder, 'port');
-  if (!create(lock, port)) {
+  const content = `${port} ${randomUUID()}`;
+  if (!create(lock, content)) {
     const found = stateOf(lock);
-    for (const end = Date.now() + patience; Date.now() < end && stateOf(lock) === found;) {
+    for (const end = performance.now() + patience; performance.now() < end && stateOf(lock) === found;) {
       await setTimeout(renewalTime / 4);
     }
     if (stateOf(lock) === found) rmSync(lock, { force: true });
-    const isCreated = create(lock, port);
+    const isCreated = create(lock, content);
     const own = stateOf(lock);
     // Another service may have waited for the same file, and removed this one instead.
     if (isCreated) await setTimeout(renewalTime / 2);
     if (!isCreated || stateOf(lock) !== own) {
-      const holder = readFileSync(lock, 'utf8');
+      const [holder] = readFileSync(lock, 'utf8').split(' ');
       throw new Error(
         `${folder} is in use by the service at port ${holder}. Stop that one, or set DATA to another folder.`,
       );
@@ -34,25 +36,34 @@ export async function lockDataFolder(folder: string, port: number): Promise<() =
   }
   // In a thread of its own, since a large database keeps the main one busy at the start.
   const renewal = new Worker(
-    `const { utimesSync } = require('node:fs');
-     const { lock, renewalTime } = require('node:worker_threads').workerData;
-     setInterval(() => { try { utimesSync(lock, new Date(), new Date()) } catch {} }, renewalTime);`,
-    { eval: true, execArgv: [], workerData: { lock, renewalTime } },
+    `const { readFileSync, utimesSync, writeSync } = require('node:fs');
+     const { lock, content, renewalTime } = require('node:worker_threads').workerData;
+     setInterval(() => {
+       try {
+         const found = readFileSync(lock, 'utf8');
+         if (found && found !== content) {
+           writeSync(2, 'Another service has taken over the data folder while this one was suspended.\\n');
+           process.kill(process.pid, 'SIGKILL');
+         }
+         utimesSync(lock, new Date(), new Date());
+       } catch {}
+     }, renewalTime);`,
+    { eval: true, execArgv: [], workerData: { lock, content, renewalTime } },
   );
   renewal.unref();
   const unlock = () => {
     process.off('exit', unlock);
     void renewal.terminate();
-    rmSync(lock, { force: true });
+    if (existsSync(lock) && readFileSync(lock, 'utf8') === content) rmSync(lock);
   };
   process.on('exit', unlock);
   return unlock;
 }
 
 /** Returns false if the file exists. */
-function create(lock: string, port: number): boolean {
+function create(lock: string, content: string): boolean {
   try {
-    writeFileSync(lock, String(port), { flag: 'wx' });
+    writeFileSync(lock, content, { flag: 'wx' });
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
     if (code === 'EEXIST') return false;
