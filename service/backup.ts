@@ -9,7 +9,11 @@ const lastCopyTime = (database: string) => statSync(copyOf(database), { throwIfN
 /** Copies the database, unless there is a copy from the last 24 hours. */
 export function backUp(store: Store, database: string): void {
   const isNew = !store.get('select 1 from migrations limit 1');
-  if (isNew || (lastCopyTime(database) ?? 0) > Date.now() - day) return;
+  const copied = lastCopyTime(database);
+  if (isNew && copied !== undefined) {
+    throw new Error('not a database, but empty or missing; to start anew, delete its copy');
+  }
+  if (isNew || (copied ?? 0) > Date.now() - day) return;
   const partial = `${copyOf(database)}.partial`;
   try {
     rmSync(partial, { force: true });
