@@ -1,5 +1,5 @@
-import { existsSync, readdirSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
-import { join as joinPath } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
+import { dirname, join as joinPath } from 'node:path';
 import { expect, test } from 'vitest';
 import { keyOf, testCommunity, type Member } from '../scripts/testCommunity.ts';
 
@@ -73,11 +73,28 @@ test('everything in use survives the cleaning, and so does a recent upload', asy
     await upload(),
   );
   const unused = await member.picture();
+  const ofOtherDatabase = joinPath(dataFolder, `uploads/works/1234567/${'0'.repeat(32)}.png`);
+  mkdirSync(dirname(ofOtherDatabase));
+  writeFileSync(ofOtherDatabase, 'picture');
   age(30 * day);
   const draft = await member.picture();
   await uploads.cleaner.clean();
   expect(await Promise.all(files.map(statusOf))).toEqual(files.map(() => 200));
   expect([await statusOf(unused), await statusOf(draft)]).toEqual([404, 200]);
+  expect(existsSync(ofOtherDatabase)).toBe(true);
+});
+
+test('a work isn’t published with a picture that goes with another work meanwhile', async () => {
+  const [member] = await join(1);
+  const [shared, other] = [await member.picture(), await member.picture()];
+  const old = await member.publish({ contentBlocks: [imageBlock(shared)] });
+  const many = Array.from({ length: 50 }, (_, index) => imageBlock(other, index + 2));
+  const work = await member.work({ contentBlocks: [...many, imageBlock(shared)] });
+  const [answer] = await Promise.all([
+    member.ask('/community/works/publish', work),
+    member.post(`/works/${old}/delete-own`),
+  ]);
+  expect(answer.code === 0).toBe((await statusOf(shared)) === 200);
 });
 
 test('interrupted uploads and old AI pictures are removed', async () => {

@@ -86,6 +86,8 @@ export class UploadCleaner {
     for (const kind of await this.#namesIn('uploads')) {
       const maxAge = aiKinds.includes(kind) ? maxAiAge : maxUnusedAge;
       for (const userId of await this.#namesIn('uploads', kind)) {
+        // Accounts keep their row for good. This one is in another database, which may come back.
+        if (!this.#store.get('select 1 from users where id = ?', Number(userId))) continue;
         const files = await this.#filesIn('uploads', kind, userId);
         const old = files.filter(({ changedAt }) => changedAt < Date.now() - maxAge);
         if (old.length > 0) {

@@ -92,18 +92,21 @@ export const works: Family = (service, { members, guests }) => {
 
   /** Prepares blocks for storage: sorted, and with the keys and sizes of their pictures. */
   const readBlocks = async (userId: number, given: v.InferOutput<typeof blocks>) => {
+    const keyOf = (url: string) => {
+      const objectKey = uploads.keyOf(url, userId);
+      if (objectKey === undefined) throw fileNotFound('图片未上传成功，请重新选择');
+      return objectKey;
+    };
     const read = given.map(async (block) => {
       if (block.type === 1) return block;
       const { type, id, sort, isZenvaAi } = block;
-      const objectKey = uploads.keyOf(
-        block.objectKey ? `/uploads/${block.objectKey}` : (block.imageUrl ?? ''),
-        userId,
-      );
-      if (objectKey === undefined) throw fileNotFound('图片未上传成功，请重新选择');
+      const objectKey = keyOf(block.objectKey ? `/uploads/${block.objectKey}` : (block.imageUrl ?? ''));
       const { width, height } = await uploads.sizeOf(objectKey);
       return { type, id, sort, objectKey, isZenvaAi, coverWidth: width, coverHeight: height };
     });
     const sorted = (await Promise.all(read)).toSorted((a, b) => a.sort - b.sort);
+    // Meanwhile another work with the same picture may have been deleted.
+    for (const block of sorted) if (block.type === 2) keyOf(`/uploads/${block.objectKey}`);
     const cover = sorted.find((block) => block.type === 2);
     if (!cover) throw badRequest('请至少保留一张图片');
     return { blocks: JSON.stringify(sorted), cover };
