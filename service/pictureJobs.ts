@@ -10,6 +10,8 @@ import type { PictureAnswer, PictureJobs, PictureOrder } from './pictureProcess.
 
 /** Plenty for the largest pictures. */
 const maxSeconds = 10;
+/** On a busy machine, starting a process can take longer than its job may. */
+const maxStartSeconds = 60;
 
 /** The picture took too long or too much memory, or the job was aborted. */
 export class KilledJob extends Error {}
@@ -41,11 +43,20 @@ export function runPictureJob<Name extends keyof PictureJobs>(
   const child = idle.findLast(({ connected }) => connected) ?? startProcess();
   if (idle.includes(child)) idle.splice(idle.indexOf(child), 1);
   const kill = () => void child.kill('SIGKILL');
-  const limit = setTimeout(kill, seconds * 1000);
+  let limit = setTimeout(kill, maxStartSeconds * 1000);
   signal?.addEventListener('abort', kill);
+  let fail!: (error: Error) => void;
   const done = new Promise((resolve, reject) => {
     child.once('exit', () => reject(new KilledJob(`The picture job "${name}" was killed`)));
-    child.once('message', ({ outcome, isTired }: PictureAnswer) => {
+    // There is no exit if the process couldn't even start.
+    child.once('error', (fail = reject));
+    child.on('message', (answer: PictureAnswer | 'begun') => {
+      if (answer === 'begun') {
+        clearTimeout(limit);
+        limit = setTimeout(kill, seconds * 1000);
+        return;
+      }
+      const { outcome, isTired } = answer;
       if (isTired) kill();
       else idle.push(child);
       if ('result' in outcome) resolve(outcome.result);
@@ -55,7 +66,7 @@ export function runPictureJob<Name extends keyof PictureJobs>(
   }).finally(() => {
     clearTimeout(limit);
     signal?.removeEventListener('abort', kill);
-    child.removeAllListeners('message').removeAllListeners('exit');
+    child.off('error', fail).removeAllListeners('message').removeAllListeners('exit');
   });
   return done as ReturnType<PictureJobs[Name]>;
 }

@@ -119,6 +119,7 @@ function countScans(jpeg: Buffer): number {
 }
 
 process.on('message', ({ name, input }: PictureOrder) => {
+  process.send!('begun');
   const run = jobs[name] as (input: unknown) => Promise<unknown>;
   const answer = (outcome: PictureAnswer['outcome']) => {
     const isTired = process.memoryUsage.rss() > maxIdleMemory;

@@ -16,9 +16,12 @@ import { UploadCleaner } from './uploadCleaner.ts';
 
 const megabyte = 1024 ** 2;
 const maxFileSize = { picture: 50 * megabyte, video: 100 * megabyte };
-/** For one account, so that nobody fills the disk. Pictures for the AI have their own limit. */
+/** For one account, so that nobody fills the disk. */
 const maxDailyUploads = 2000 * megabyte;
+/** Pictures for the AI count only while they arrive: the cleaner limits how many are kept. */
+const maxArrivingForAi = 200 * megabyte;
 const ticketLifetime = 15 * 60_000;
+const killedCopyPause = 10 * 60_000;
 
 /** What people may upload. Picture formats have the names that sharp uses. */
 const formats = new Map([
@@ -54,7 +57,7 @@ export class Uploads {
   /** Resized copies that are being made: many people request a new work's picture at once. */
   readonly #pendingCopies = new Map<string, Promise<void>>();
   readonly #queue = new FairQueue(3, 2);
-  /** Bytes uploaded today, by account. */
+  /** Bytes uploaded today, by account, and those arriving for the AI. */
   #received = { day: 0, sizes: new Map<string, number>() };
   /** Signs tickets, which therefore expire when the service restarts. */
   readonly #secret = randomBytes(32);
@@ -193,7 +196,8 @@ export class Uploads {
     } catch (error) {
       // The rest of the body is never read.
       context.header('Connection', 'close');
-      throw error;
+      const isAborted = (error as NodeJS.ErrnoException).code === 'ECONNRESET';
+      throw isAborted ? new Refusal(400, '上传已中断', 400) : error;
     } finally {
       await rm(partial, { force: true });
     }
@@ -211,20 +215,25 @@ export class Uploads {
     if (width === undefined || isVideo(key)) throw new Refusal(400, '不支持的图片处理参数', 400);
     const copy = join(this.#folder, 'smaller', `w${width}`, `${key}.webp`);
     if (existsSync(copy)) return copy;
-    const pending =
-      this.#pendingCopies.get(copy) ??
-      this.#queue.run(ownerOf(key), () => runPictureJob('copy', { file, width: Number(width), copy }));
-    this.#pendingCopies.set(copy, pending);
     try {
-      await pending;
+      await (this.#pendingCopies.get(copy) ?? this.#makeCopy(key, Number(width), copy));
     } catch (error) {
-      // It would take as long each time.
-      if (error instanceof KilledJob) throw new Refusal(400, '图片无法读取', 400);
-      this.#pendingCopies.delete(copy);
-      throw error;
+      throw error instanceof KilledJob ? new Refusal(400, '图片无法读取', 400) : error;
     }
-    this.#pendingCopies.delete(copy);
     return copy;
+  }
+
+  #makeCopy(key: string, width: number, copy: string): Promise<void> {
+    const file = this.#pathOf(key);
+    const pending = this.#queue.run(ownerOf(key), () => runPictureJob('copy', { file, width, copy }));
+    this.#pendingCopies.set(copy, pending);
+    const forget = () => void this.#pendingCopies.delete(copy);
+    pending.then(forget, (error: unknown) => {
+      // The picture would probably take as long again, unless the machine was busy.
+      if (error instanceof KilledJob) setTimeout(forget, killedCopyPause).unref();
+      else forget();
+    });
+    return pending;
   }
 
   /** Counts the bytes that arrive, since Content-Length may lie. */
@@ -232,18 +241,25 @@ export class Uploads {
     const day = Math.floor(Date.now() / 86_400_000);
     if (this.#received.day !== day) this.#received = { day, sizes: new Map() };
     const { sizes } = this.#received;
-    const [, userId = ''] = key.split('/');
+    const counter = isForAi(key) ? `AI ${ownerOf(key)}` : String(ownerOf(key));
+    const maxTotal = isForAi(key) ? maxArrivingForAi : maxDailyUploads;
     const maxSize = isVideo(key) ? maxFileSize.video : maxFileSize.picture;
+    const count = (bytes: number) => {
+      const total = (sizes.get(counter) ?? 0) + bytes;
+      sizes.set(counter, total);
+      return total;
+    };
     return async function* (parts: AsyncIterable<Uint8Array>): AsyncIterable<Uint8Array> {
       let size = 0;
-      for await (const part of parts) {
-        size += part.length;
-        if (size > maxSize) throw new Refusal(413, '文件过大', 413);
-        yield part;
-        if (isForAi(key)) continue;
-        const today = (sizes.get(userId) ?? 0) + part.length;
-        if (today > maxDailyUploads) throw new Refusal(429, '今日上传已达上限，请明天再试', 429);
-        sizes.set(userId, today);
+      try {
+        for await (const part of parts) {
+          size += part.length;
+          if (count(part.length) > maxTotal) throw new Refusal(429, '今日上传已达上限，请明天再试', 429);
+          if (size > maxSize) throw new Refusal(413, '文件过大', 413);
+          yield part;
+        }
+      } finally {
+        if (isForAi(key)) count(-size);
       }
     };
   }
