@@ -40,6 +40,7 @@ export class ChannelEngine implements DrawingEngine {
   readonly #attached: Promise<void>;
   #settleAttached!: { readonly resolve: () => void; readonly reject: (reason: Error) => void };
   #movedLayers: readonly number[] = [];
+  #color: Color | undefined;
   #warping: Promise<void> | undefined;
   #filling: Promise<void> | undefined;
 
@@ -86,6 +87,9 @@ export class ChannelEngine implements DrawingEngine {
 
   #hear(notice: EngineNotice): void {
     this.#reader.hear(notice);
+    if (notice.type === 'eyedropperGestureChanged' && /end|cancel/.test(notice.data.phase)) {
+      CanvasTransformChannel.endEyedropperSession();
+    }
     if (notice.type === 'viewportMatrixChanged') {
       this.#shown = new Viewport(notice.data);
       this.#mover.follow(this.#shown);
@@ -105,11 +109,12 @@ export class ChannelEngine implements DrawingEngine {
     this.#element = element;
     this.#mover.element = element;
     const { width, height } = this.#size;
+    const slot = this.#mover.slot;
     const creationParams = {
       width: element.clientWidth,
       height: element.clientHeight,
-      visibleSlotWidth: element.clientWidth,
-      visibleSlotHeight: element.clientHeight,
+      visibleSlotWidth: slot.width,
+      visibleSlotHeight: slot.height,
       documentWidth: width / devicePixelRatio,
       documentHeight: height / devicePixelRatio,
       documentPixelWidth: width,
@@ -213,7 +218,14 @@ export class ChannelEngine implements DrawingEngine {
       clearLayer: (layerId) => sdk.clearLayer(layerId),
       mergeLayerDown: async (sourceId, targetId) =>
         this.#reader.inheritAi(sourceId, await this.#canvas.mergeLayerDown(sourceId, targetId)),
-      moveLayers: (layerIds, above = -1) => sdk.moveLayersPosition(layerIds, above),
+      moveLayers: async (layerIds, above) => {
+        if (above !== undefined) return sdk.moveLayersPosition(layerIds, above);
+        // The engine can only move layers above another one. So the others move above these.
+        const ids = (await this.#reader.snapshot()).layers.map(({ layer }) => layer.id);
+        const top = ids.findLast((id) => layerIds.includes(id));
+        const others = ids.filter((id) => !layerIds.includes(id));
+        if (top !== undefined && others.length > 0) await sdk.moveLayersPosition(others, top);
+      },
       switchToLayer: (layerId) => sdk.switchToLayer(layerId),
       setLayerName: (layerId, name) => this.#canvas.setLayerName(layerId, name),
       setLayerHidden: (layerId, isHidden) => sdk.setLayerProperty(layerId, 'isHidden', isHidden),
@@ -227,14 +239,20 @@ export class ChannelEngine implements DrawingEngine {
       },
     },
     brush: {
-      choose: ({ properties, erases, hasNewImages }) =>
-        this.#canvas.applyBrush({
+      choose: async ({ properties, erases, hasNewImages }) => {
+        await this.#canvas.applyBrush({
           properties,
           drawMode: erases ? ZenvaBrushDrawMode.eraser : ZenvaBrushDrawMode.draw,
           resetImage: hasNewImages,
           isEnded: true,
-        }),
-      setColor: (color) => this.#canvas.setBrushColor(color),
+        });
+        // Some engines keep a colour for each brush.
+        if (this.#color) await this.#canvas.setBrushColor(this.#color);
+      },
+      setColor: (color) => {
+        this.#color = color;
+        return this.#canvas.setBrushColor(color);
+      },
       sample: async (properties, size) =>
         readPicture(await drawPreview({ ...size, properties, drawMode: ZenvaBrushDrawMode.draw })),
     },

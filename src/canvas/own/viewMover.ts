@@ -14,10 +14,18 @@ export class ViewMover {
   /** How many places the engine has been sent but not shown yet. Until then, it reports older ones. */
   #pendingCount = 0;
   #leftReserve = 0;
+  #origin: Point | undefined;
 
   constructor(size: Size) {
     this.#size = size;
     this.#placement = new Placement(size.width, size.height);
+  }
+
+  /** The size in which a new view shows the document, in logical pixels. */
+  get slot(): Size {
+    this.#measure();
+    const scale = this.#placement.zoom / devicePixelRatio;
+    return { width: this.#size.width * scale, height: this.#size.height * scale };
   }
 
   show(center: Point, width: number): Promise<void> {
@@ -30,6 +38,7 @@ export class ViewMover {
 
   async #place(change: (placement: Placement) => void): Promise<void> {
     this.#measure();
+    this.#sendOrigin();
     change(this.#placement);
     this.#pendingCount += 1;
     await CanvasTransformChannel.syncVeskViewportTransform({ ...this.#placement.view, reason: 'desk' });
@@ -56,6 +65,13 @@ export class ViewMover {
     this.#measure();
     const middle = shown.toScreen({ x: width / 2, y: height / 2 });
     this.#placement.show(middle, shown.scale * width, (shown.angle * Math.PI) / 180);
+  }
+
+  #sendOrigin(): void {
+    const { x, y } = this.element!.getBoundingClientRect();
+    if (this.#origin && Math.hypot(x - this.#origin.x, y - this.#origin.y) <= 0.25) return;
+    this.#origin = { x, y };
+    CanvasTransformChannel.syncViewOriginInWindow({ x, y });
   }
 
   #measure(): void {
