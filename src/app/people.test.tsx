@@ -130,8 +130,8 @@ test('blocking a user unfollows them, and hides their content until they are unb
   await expect.element(screen.getByText('你已将对方拉黑，无法查看其发布的内容')).toBeVisible();
   await expect.element(button(/^0 ?粉丝/)).toBeVisible();
   expect(theirs.elements()).toEqual([]);
-  await button('解除拉黑').click();
-  await button('解除拉黑').click();
+  await button('解除拉黑').last().click();
+  await button('解除拉黑').last().click();
   await expect.element(button('关注')).toBeVisible();
   expect(pages.entries.length).toBe(3);
 });
