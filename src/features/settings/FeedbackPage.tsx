@@ -1,6 +1,6 @@
-import { useState } from 'react';
 import * as v from 'valibot';
 import { requireLogin } from '../../account/guards.ts';
+import { usePersistedText } from '../../account/persistedText.ts';
 import { DeviceInfoService } from '../../core/device.ts';
 import { device } from '../../core/host/device.ts';
 import { asyncProvider, container } from '../../core/state.ts';
@@ -91,7 +91,9 @@ export function FeedbackPage() {
 
 function FeedbackForm({ config }: { readonly config: FeedbackConfig }) {
   const page = usePage();
-  const [codes, setCodes] = useState<readonly string[]>([]);
+  const [chosen, setChosen, forgetChosen] = usePersistedText('feedback.categories');
+  const codes = config.categories.map(({ code }) => code).filter((code) => chosen.split(',').includes(code));
+  const setCodes = (next: readonly string[]) => setChosen(next.join(','));
   const { text: content, setText, images, setImages, forget } = usePersistedForm('feedback');
 
   const toggle = (code: string) => {
@@ -112,8 +114,10 @@ function FeedbackForm({ config }: { readonly config: FeedbackConfig }) {
       dataOf(await repository.submitFeedback(suggestion), '提交失败，请稍后重试');
       return true;
     });
-    if (isSent) forget();
-    if (!isSent || !page.isOpen) return;
+    if (!isSent) return;
+    forget();
+    forgetChosen();
+    if (!page.isOpen) return;
     showOverlayNotice('提交成功，感谢你宝贵的建议~');
     page.close();
   };

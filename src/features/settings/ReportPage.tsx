@@ -1,5 +1,5 @@
-import { useState } from 'react';
 import { MdCheckCircle, MdRadioButtonUnchecked } from 'react-icons/md';
+import { usePersistedText } from '../../account/persistedText.ts';
 import { reportPage } from '../../community/pageLinks.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { BaseRepository, parseDone } from '../../data/repository.ts';
@@ -49,8 +49,9 @@ interface ReportPageProps {
 /** Reports a work, a comment or a user to the moderators. */
 export function ReportPage({ targetId, targetType }: ReportPageProps) {
   const page = usePage();
-  const [reason, setReason] = useState<string>();
-  const { text, setText, images, setImages, forget } = usePersistedForm(`report.${targetType}.${targetId}`);
+  const form = `report.${targetType}.${targetId}`;
+  const [reason, setReason, forgetReason] = usePersistedText(`${form}.reason`);
+  const { text, setText, images, setImages, forget } = usePersistedForm(form);
   const isComment = targetType === 'comment';
 
   const send = async () => {
@@ -66,15 +67,17 @@ export function ReportPage({ targetId, targetType }: ReportPageProps) {
       const report = {
         targetId: id,
         targetType: type,
-        reason: details === '' ? reason! : `${reason}: ${details}`,
+        reason: details === '' ? reason : `${reason}: ${details}`,
         ...(urls.length > 0 && { images: urls }),
       };
       dataOf(await repository.submitReport(report), '提交失败，请稍后重试');
       TrackingService.track('user_report', { target_id: id, target_type: type });
       return true;
     });
-    if (isSent) forget();
-    if (!isSent || !page.isOpen) return;
+    if (!isSent) return;
+    forget();
+    forgetReason();
+    if (!page.isOpen) return;
     // A reported comment disappears, which is confirmation enough.
     if (!isComment) showOverlayNotice('提交成功');
     reportPage.close(page, true);
@@ -84,7 +87,7 @@ export function ReportPage({ targetId, targetType }: ReportPageProps) {
       title="举报投诉"
       bottom={
         <div className={styles.send}>
-          <AppButton enabled={reason !== undefined} onTap={send}>
+          <AppButton enabled={reason !== ''} onTap={send}>
             提交
           </AppButton>
         </div>
