@@ -83,8 +83,10 @@ export function showCacheClearedToast(): void {
 export function showFavoriteSuccessNotice(): void {
   const picture = <img src={favoriteSuccess} alt="" />;
   const leave = show({ look: 'pill', picture, message: '收藏成功', durationMs: 2500 });
-  // It would cover a sheet that opens now.
+  const newest = pages.top?.id ?? 0;
+  // It would cover a sheet that opens now. A login that closes doesn't count.
   const stop = pages.subscribe(() => {
+    if ((pages.top?.id ?? 0) <= newest) return;
     stop();
     leave();
   });
