@@ -4,6 +4,8 @@ import type { Store } from './store.ts';
 const day = 24 * 3_600_000;
 
 const copyOf = (database: string) => `${database}.copy`;
+/** Where operators put a damaged database, from which more may be rescued. */
+export const damagedOf = (database: string) => `${database}.damaged`;
 const lastCopyTime = (database: string) => statSync(copyOf(database), { throwIfNoEntry: false })?.mtimeMs;
 
 /** Copies the database, unless there is a copy from the last 24 hours. */
@@ -37,6 +39,7 @@ export function explainDamage(error: unknown, database: string): unknown {
     time === undefined
       ? 'There is no copy of it.'
       : `To go back to the copy from ${new Date(time).toLocaleString()}, stop the service and run:
-  mv '${database}' '${database}.damaged' && rm -f '${database}-wal' && cp '${copyOf(database)}' '${database}'`;
+  mv '${database}' '${damagedOf(database)}' && rm -f '${database}-wal' && cp '${copyOf(database)}' '${database}'
+Until you delete '${damagedOf(database)}', all uploaded files are kept.`;
   return `${database} is damaged (${error.message}). ${advice}`;
 }

@@ -54,10 +54,11 @@ function read<T>(schema: v.GenericSchema<unknown, T>, given: unknown): T {
   return result.output;
 }
 
-export function refuse(context: Context, error: Error): Response {
+/** Errors that are no refusals are logged, perhaps with an explanation. */
+export function refuse(context: Context, error: Error, explained: unknown = error): Response {
   if (error instanceof Refusal) {
     return context.json({ code: error.code, message: error.message, data: null }, error.status);
   }
-  console.error(context.req.method, context.req.path, error);
+  console.error(context.req.method, context.req.path, explained);
   return context.json({ code: 500, message: '服务器开小差了，请稍后再试', data: null }, 500);
 }

@@ -7,10 +7,12 @@ import { Hono, type Context } from 'hono';
 import { compress } from 'hono/compress';
 import { announcements } from './announcements.ts';
 import { createApi, openService } from './api.ts';
+import { explainDamage } from './backup.ts';
 import { lockDataFolder } from './dataFolder.ts';
 import { refuse } from './reply.ts';
 import { addSamples } from './samples/samples.ts';
 import type { Family, Service } from './service.ts';
+import { databaseIn } from './store.ts';
 
 export interface ServerSettings {
   /** 0 picks a free one. */
@@ -57,7 +59,7 @@ export async function startServer(settings: ServerSettings): Promise<RunningServ
     throw error;
   });
   const opened = openService(settings.dataFolder);
-  const site = serviceSite(opened, settings.families);
+  const site = serviceSite(opened, settings);
   // Hono takes no more routes after the first request, and the samples send some.
   if (settings.app === 'built') addBuiltApp(site);
   if (settings.samples) await addSamples(opened, site);
@@ -82,7 +84,7 @@ export async function startServer(settings: ServerSettings): Promise<RunningServ
 
 const servicePaths = /^\/(api|uploads|announce)\//;
 
-function serviceSite(service: Service, families?: readonly Family[]): Hono {
+function serviceSite(service: Service, { dataFolder, families }: ServerSettings): Hono {
   const site = new Hono();
   site.use(compress());
   const api = createApi(service, families);
@@ -90,7 +92,9 @@ function serviceSite(service: Service, families?: readonly Family[]): Hono {
   for (const version of ['v1', 'v2']) site.route(`/api/${version}`, api);
   site.route('/uploads', service.uploads.routes());
   site.route('/announce', announcements());
-  return site.onError((error, context) => refuse(context, error));
+  return site.onError((error, context) =>
+    refuse(context, error, explainDamage(error, databaseIn(dataFolder))),
+  );
 }
 
 /** Scripts and frames only from here. Pictures and the API may come from other hosts. */

@@ -63,35 +63,35 @@ test('a database older than the migrations still works, and gets the same tables
   expect(schemaAfter(file)).toEqual(schemaAfter(':memory:', readSql('schema.sql')));
 });
 
-test.each(['damaged'.repeat(1000), ''])(
-  'a database damaged to "%.7s" can be replaced with its copy',
-  (damaged) => {
-    const dataFolder = join(folder, `damaged ${damaged.length}`);
-    const database = databaseIn(dataFolder);
-    const open = <T>(action: (service: Service) => T) => {
-      const service = openService(dataFolder);
-      try {
-        return action(service);
-      } finally {
-        service.close();
-      }
-    };
-    const { id } = open(({ users }) => users.create('小林'));
-    // The second start finds something to copy.
-    open(() => {});
-    writeFileSync(database, damaged);
-    let message: unknown;
+test.each([
+  ['garbage', 'damaged'.repeat(1000)],
+  ['nothing', ''],
+])('a database that contains only %s can be replaced with its copy', (name, damaged) => {
+  const dataFolder = join(folder, name);
+  const database = databaseIn(dataFolder);
+  const open = <T>(action: (service: Service) => T) => {
+    const service = openService(dataFolder);
     try {
-      open(() => {});
-    } catch (error) {
-      message = explainDamage(error, database);
+      return action(service);
+    } finally {
+      service.close();
     }
-    const [, copy] = /cp '(.+)' '/.exec(String(message))!;
-    rmSync(`${database}-wal`, { force: true });
-    copyFileSync(copy!, database);
-    expect(open(({ users }) => users.find(id)?.nickname)).toBe('小林');
-  },
-);
+  };
+  const { id } = open(({ users }) => users.create('小林'));
+  // The second start finds something to copy.
+  open(() => {});
+  writeFileSync(database, damaged);
+  let message: unknown;
+  try {
+    open(() => {});
+  } catch (error) {
+    message = explainDamage(error, database);
+  }
+  const [, copy] = /cp '(.+)' '/.exec(String(message))!;
+  rmSync(`${database}-wal`, { force: true });
+  copyFileSync(copy!, database);
+  expect(open(({ users }) => users.find(id)?.nickname)).toBe('小林');
+});
 
 test('each migration runs once, and a failing one changes nothing', () => {
   const addStep = (step: number, sql: string) => writeFileSync(join(folder, `works.${step}.sql`), sql);

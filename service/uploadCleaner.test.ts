@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join as joinPath } from 'node:path';
 import { expect, test } from 'vitest';
 import { keyOf, testCommunity, type Member } from '../scripts/testCommunity.ts';
@@ -78,6 +78,11 @@ test('everything in use survives the cleaning, and so does a recent upload', asy
   writeFileSync(ofOtherDatabase, 'picture');
   age(30 * day);
   const draft = await member.picture();
+  const damaged = joinPath(dataFolder, 'zenvo.db.damaged');
+  writeFileSync(damaged, '');
+  await uploads.cleaner.clean();
+  expect(await statusOf(unused)).toBe(200);
+  rmSync(damaged);
   await uploads.cleaner.clean();
   expect(await Promise.all(files.map(statusOf))).toEqual(files.map(() => 200));
   expect([await statusOf(unused), await statusOf(draft)]).toEqual([404, 200]);

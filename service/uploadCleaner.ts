@@ -1,7 +1,8 @@
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Store } from './store.ts';
+import { damagedOf } from './backup.ts';
+import { databaseIn, type Store } from './store.ts';
 
 const hour = 3_600_000;
 /** An unfinished post or role uploads its pictures again if they are gone. */
@@ -79,6 +80,8 @@ export class UploadCleaner {
 
   /** Deletes old files that nothing refers to, and what interrupted uploads have left. */
   async clean(): Promise<void> {
+    // The copy that replaces a damaged database doesn't know the latest works.
+    if (existsSync(damagedOf(databaseIn(this.#folder)))) return;
     const operatorKeys = this.#operatorKeys();
     const sizes = await this.#namesIn('smaller');
     const isAbandoned = ({ changedAt }: StoredFile) =>
