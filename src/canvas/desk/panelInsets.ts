@@ -10,7 +10,7 @@ import type { ToolboxController } from './toolbox.ts';
 
 /** Space between panels, and between them and the edge of the screen. */
 const panelGap = 12;
-/** While a panel is being resized, wait until its width has settled. */
+/** While the side panel is being resized, wait until its width has settled. */
 const resizeRestMs = 368;
 
 /** The panels that this screen has room for. */
@@ -27,24 +27,18 @@ export function usePinnedPanelInset(
   const place = useRef<HTMLDivElement>(null);
   const names = open.filter((name) => pinned.includes(name)).join();
   useEffect(() => {
-    const panels = place.current!.querySelectorAll<HTMLElement>(':scope > [data-pinned]:not([data-leaving])');
+    const panels = place.current!.querySelectorAll(':scope > [data-pinned]:not([data-leaving])');
     const measure = () => {
-      const widths = Array.from(panels, ({ offsetWidth }) => offsetWidth + panelGap);
+      // Without a menu beside the panel: the document would move whenever one opens.
+      const widths = Array.from(panels, (panel) => panel.querySelector('section')!.offsetWidth + panelGap);
       toolbox.setPanelInsets({
         right: widths.reduce((sum, width) => sum + width, widths.length > 0 ? panelGap : 0),
       });
     };
     measure();
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const resized = new ResizeObserver(() => {
-      clearTimeout(timer);
-      timer = setTimeout(measure, resizeRestMs);
-    });
+    const resized = new ResizeObserver(measure);
     for (const panel of panels) resized.observe(panel);
-    return () => {
-      clearTimeout(timer);
-      resized.disconnect();
-    };
+    return () => resized.disconnect();
   }, [names, toolbox]);
   return place;
 }
