@@ -134,7 +134,7 @@ function Item<T>({ cell, item, index, draw, onMeasured }: ItemProps<T>) {
     return () => observer.disconnect();
   }, []);
   const content = useMemo(() => draw(item, index), [draw, item, index]);
-  const look = { '--column': cell.column, top: cell.top } as CSSProperties;
+  const look = { '--index': cell.column, top: cell.top } as CSSProperties;
   return (
     <div ref={box} role="listitem" className={styles.item} style={look}>
       {content}
