@@ -1,4 +1,5 @@
-import { pageLink } from '../core/navigation.ts';
+import { isHttpUrl, parseDeepLink, readLink } from '../core/links.ts';
+import { openLocation, pageLink } from '../core/navigation.ts';
 import { settings } from '../core/settings.ts';
 
 /** Push messages may open only the app's own web pages, which must not link to other sites. */
@@ -7,6 +8,15 @@ export type AppWebViewPolicy = 'standard' | 'pushNotification';
 export const webViewPage = pageLink<AppWebViewPolicy>('/webview');
 
 export const openWebViewPage = (title: string, url: string) => webViewPage.open({ title, url });
+
+/** Opens what a banner or an official message leads to: any page of the app, or a web page. */
+export function openLink(title: string, link: string): void {
+  const isAppLink = readLink(link)?.scheme === 'zenva';
+  const location = parseDeepLink(link) ?? (isAppLink ? link.trim().replace(/^\w+:\/*/, '/') : undefined);
+  if (location !== undefined) void openLocation(location);
+  // Only web addresses: a "javascript:" URL would run in the app.
+  else if (isHttpUrl(link)) void openWebViewPage(title, link.trim());
+}
 
 type Announcement =
   | 'user_agreement'

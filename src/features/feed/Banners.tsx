@@ -1,16 +1,15 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import * as v from 'valibot';
 import { TrackingService } from '../../core/analytics.ts';
-import { isHttpUrl, parseDeepLink, readLink } from '../../core/links.ts';
+import { isHttpUrl } from '../../core/links.ts';
 import { AppLogger } from '../../core/log.ts';
-import { openLocation } from '../../core/navigation.ts';
 import { asyncProvider, container } from '../../core/state.ts';
 import { SpUtil } from '../../core/storage.ts';
 import { BaseRepository } from '../../data/repository.ts';
 import { listOf, optionalText, requiredInteger } from '../../data/schema.ts';
 import { AppCachedImage, ImagePlaceholder } from '../../ui/AppImage.tsx';
 import { useBackOnline, useValue } from '../../ui/hooks.ts';
-import { openWebViewPage } from '../../ui/pageLinks.ts';
+import { openLink } from '../../ui/pageLinks.ts';
 import { useIsCovered } from '../../ui/PageStackView.tsx';
 import { slideTo, useShownPage } from '../../ui/slide.ts';
 import styles from './Banners.module.css';
@@ -61,11 +60,7 @@ export const bannerControllerProvider = asyncProvider('bannerControllerProvider'
 
 function openBanner({ id, title, targetUrl }: Banner): void {
   TrackingService.track('home_banner_click', { target_url: targetUrl, banner_id: id });
-  const isAppLink = readLink(targetUrl)?.scheme === 'zenva';
-  const location =
-    parseDeepLink(targetUrl) ?? (isAppLink ? targetUrl.trim().replace(/^\w+:\/*/, '/') : undefined);
-  if (location !== undefined) void openLocation(location);
-  else if (isHttpUrl(targetUrl)) void openWebViewPage(title, targetUrl);
+  openLink(title, targetUrl);
 }
 
 const stayMs = 4000;

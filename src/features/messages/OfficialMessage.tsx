@@ -4,15 +4,12 @@ import { NotificationType, type NotificationItem } from '../../community/message
 import { openWorkDetail } from '../../community/pageLinks.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { parseDateTime, twoDigits } from '../../core/format.ts';
-import { parseDeepLink } from '../../core/links.ts';
 import { AppLogger } from '../../core/log.ts';
-import { openLocation } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
-import { validHttpUrl } from '../../data/imageUrl.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { useExposure } from '../../ui/exposure.ts';
-import { openWebViewPage } from '../../ui/pageLinks.ts';
+import { openLink } from '../../ui/pageLinks.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { notificationListControllerProvider } from './notificationList.ts';
 import styles from './OfficialMessage.module.css';
@@ -116,12 +113,7 @@ function Banner({ message: { template, noticeCoverUrl } }: { readonly message: N
 function openTarget({ id, title, jumpType, jumpTargetId, jumpUrl }: NotificationItem): void {
   TrackingService.track('message_click', { message_id: id, jump_type: jumpType });
   if (jumpType === 'work_detail' && jumpTargetId && jumpTargetId > 0) void openWorkDetail(jumpTargetId);
-  if (jumpType !== 'external_url') return;
-  const location = parseDeepLink(jumpUrl ?? '');
-  // Only web addresses: a "javascript:" URL would run in the app.
-  const url = validHttpUrl(jumpUrl);
-  if (location !== undefined) void openLocation(location);
-  else if (url !== undefined) void openWebViewPage(title, url);
+  if (jumpType === 'external_url') openLink(title, jumpUrl ?? '');
 }
 
 function formatDate(text: string): string {
