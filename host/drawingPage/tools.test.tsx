@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { signInByPhone } from '../../src/account/testPerson.ts';
 import { pageAnswers } from '../../src/app/pageAnswers.ts';
 import { loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
@@ -38,6 +38,34 @@ describe.each(places)('on the page of %s,', (place) => {
     await button('返回').click();
     await leaving;
   };
+
+  test.each(['pen', 'mouse'])('only the canvas changes while a %s draws', async (pointerType) => {
+    // The screen scales the frame of the test.
+    const frame = frameElement!.getBoundingClientRect();
+    const scale = frame.width / innerWidth;
+    const point = (type: string, buttons: number, place: number) => {
+      const [x, y] = at(place, 200);
+      const spot = { x: frame.left + x * scale, y: frame.top + y * scale };
+      const pen = { pointerType, button: 'left', buttons, force: 0.7, clickCount: 1 };
+      return cdp().send('Input.dispatchMouseEvent', { type, ...spot, ...pen } as never);
+    };
+    await point('mousePressed', 1, 60);
+    // The page may still be busy with the opening, and the cursor disappears a moment after the pen is down.
+    await expect
+      .poll(async () => {
+        const changes: MutationRecord[] = [];
+        const observer = new MutationObserver((records) => changes.push(...records));
+        observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
+        for (let x = 60; x <= 240; x += 20) await point('mouseMoved', 1, x);
+        changes.push(...observer.takeRecords());
+        observer.disconnect();
+        return changes.map(({ target }) => target);
+      })
+      .toEqual([]);
+    await point('mouseReleased', 0, 240);
+    await expect.poll(async () => (await boundsNow())[0]?.[2]).toBeGreaterThan(150);
+    await leave();
+  });
 
   test('shapes extend and reduce the selection, and the selected part can be moved', async () => {
     await paint();

@@ -22,7 +22,7 @@ export interface Scene {
   readonly activeId: number;
 }
 
-/** Updates the picture when it is needed, and the screen once per frame. */
+/** Updates the picture when it is needed, and the screen once per frame. Only strokes are shown at once. */
 export class Display {
   readonly viewport: Placement;
   /** The time of the newest point that was drawn, for measurements. */
@@ -41,6 +41,8 @@ export class Display {
   #dimsRest = false;
   #frame = 0;
   #draw: (() => void) | undefined;
+  #drawTimer: ReturnType<typeof setTimeout> | undefined;
+  #isDrawing = false;
   #isMoved = false;
   #moving: MovingPicture | undefined;
 
@@ -103,10 +105,34 @@ export class Display {
     this.#showSoon();
   }
 
-  /** Schedules a draw for the next frame; several calls make one draw. */
+  /**
+   * Draws as soon as all points are in that have arrived by now. That is usually before the next frame begins, and then
+   * the browser waits for the canvas. It doesn't wait for a worker's animation frame, so the stroke could be late.
+   */
   drawSoon(draw: () => void): void {
+    if (!this.#screen) return;
     this.#draw = draw;
-    this.#showSoon();
+    this.#drawTimer ??= setTimeout(() => this.#drawNow());
+  }
+
+  #drawNow(): void {
+    this.#drawTimer = undefined;
+    this.#isDrawing = true;
+    try {
+      this.#draw?.();
+    } finally {
+      this.#isDrawing = false;
+      this.#draw = undefined;
+    }
+    if (this.#frame || this.#moving) {
+      this.#showSoon();
+      return;
+    }
+    this.picture();
+    const parts = this.#unshown.take();
+    if (parts.length === 0) return;
+    this.#screen?.showAtOnce(parts);
+    this.#tellPresented();
   }
 
   /** The current picture. */
@@ -134,12 +160,10 @@ export class Display {
   /** Draws in an animation frame: at other times, the browser would copy the whole canvas. */
   #showSoon(): void {
     // A document loads before there is a canvas, and blending it then would only cause a delay.
-    if (this.#screen) this.#frame ||= requestAnimationFrame(() => this.#show());
+    if (this.#screen && !this.#isDrawing) this.#frame ||= requestAnimationFrame(() => this.#show());
   }
 
   #show(): void {
-    this.#draw?.();
-    this.#draw = undefined;
     this.#frame = 0;
     if (this.#screen) this.#screen.isClear = this.#scene.stack.background.isHidden;
     if (this.#moving) this.#screen?.showMoving(this.#moving);
@@ -151,8 +175,12 @@ export class Display {
     }
     if (this.#isMoved) this.#selectionScreen?.draw();
     this.#isMoved = false;
+    if (this.#screen) this.#tellPresented();
+  }
+
+  #tellPresented(): void {
     const drawnAt = performance.timeOrigin + performance.now();
-    if (this.#screen) this.#emit({ type: 'presented', data: { drawnAt, newestPoint: this.newestPoint } });
+    this.#emit({ type: 'presented', data: { drawnAt, newestPoint: this.newestPoint } });
   }
 
   /** Call this if the browser may have cleared its canvases. */
@@ -163,6 +191,7 @@ export class Display {
 
   close(): void {
     if (this.#frame) cancelAnimationFrame(this.#frame);
+    clearTimeout(this.#drawTimer);
     this.#selectionScreen?.stop();
   }
 }

@@ -1,5 +1,6 @@
-import type { Rect } from '../../src/core/pixels/geometry.ts';
-import type { Surface } from '../../src/core/pixels/surface.ts';
+import { intersect, unite, type Point, type Rect } from '../../src/core/pixels/geometry.ts';
+import { invert } from '../../src/core/pixels/matrix.ts';
+import { Region, type Surface } from '../../src/core/pixels/surface.ts';
 import type { MovingPicture } from './moving.ts';
 import type { Frame, Placement } from '../../src/core/drawing/placement.ts';
 import { shrinkPart, transformedRect } from './warp.ts';
@@ -28,12 +29,17 @@ export class Screen {
   /** A copy of the picture that the browser can draw. It is halved at low zoom. */
   #mirror: OffscreenCanvasRenderingContext2D | undefined;
   #level = 0;
+  /** Parts that `showAtOnce` has shown, but which the mirror lacks. */
+  readonly #unmirrored: Region;
+  /** Brings parts to the screen between frames. */
+  readonly #ferry = new OffscreenCanvas(1, 1).getContext('2d')!;
   #squares: CanvasPattern | undefined;
 
   constructor(canvas: OffscreenCanvas, picture: Surface, viewport: Placement) {
     this.#context = canvas.getContext('2d')!;
     this.#picture = picture;
     this.#viewport = viewport;
+    this.#unmirrored = new Region(picture);
   }
 
   get canvas(): OffscreenCanvas {
@@ -59,8 +65,9 @@ export class Screen {
         Math.ceil(picture.width / scale),
         Math.ceil(picture.height / scale),
       ).getContext('2d')!;
-      this.#reflect(picture.whole);
+      this.#unmirrored.add(picture.whole);
     }
+    this.#updateMirror();
     this.#draw([{ left: 0, top: 0, width: canvas.width, height: canvas.height }]);
   }
 
@@ -71,34 +78,68 @@ export class Screen {
     if (this.isClear) this.#layUnder();
   }
 
-  /** Updates parts of the picture. */
+  /** Updates parts of the picture. Call this in an animation frame: at other times, the browser copies the mirror. */
   show(parts: readonly Rect[]): void {
     if (!this.#mirror) return;
-    for (const part of parts) this.#reflect(part);
-    const { matrix, zoom } = this.#viewport;
-    // Smoothing affects one more pixel around the change.
-    const reach = Math.ceil(Math.max(1, zoom)) + 1;
-    this.#draw(
-      parts.map((part) => {
-        const { left, top, width, height } = transformedRect(matrix, part);
-        return { left: left - reach, top: top - reach, width: width + 2 * reach, height: height + 2 * reach };
-      }),
-    );
+    for (const part of parts) this.#unmirrored.add(part);
+    this.#updateMirror();
+    this.#draw(parts.map((part) => this.#areaOf(part)));
   }
 
-  #reflect(part: Rect): void {
+  /** Updates parts of the picture at any time. Best for small parts. */
+  showAtOnce(parts: readonly Rect[]): void {
+    if (!this.#mirror) return;
+    for (const part of parts) this.#unmirrored.add(part);
+    const { canvas } = this.#context;
+    const all = parts.reduce<Rect | undefined>(unite, undefined);
+    const area =
+      all && intersect(this.#areaOf(all), { left: 0, top: 0, width: canvas.width, height: canvas.height });
+    if (!area) return;
+    // A rotated area needs more of the picture than what has changed, and smoothing needs the pixels around it.
+    const scale = 2 ** this.#level;
+    const { left, top, width, height } = transformedRect(invert(this.#viewport.matrix)!, area);
+    const [x, y] = [Math.floor(left / scale) - 1, Math.floor(top / scale) - 1];
+    const [right, bottom] = [Math.ceil((left + width) / scale) + 1, Math.ceil((top + height) / scale) + 1];
+    const source = intersect(
+      { left: x * scale, top: y * scale, width: (right - x) * scale, height: (bottom - y) * scale },
+      this.#picture.whole,
+    );
+    if (!source) return;
+    const origin = { x: source.left / scale, y: source.top / scale };
+    const ferry = this.#ferry.canvas;
+    // This also clears it.
+    ferry.width = Math.ceil(source.width / scale);
+    ferry.height = Math.ceil(source.height / scale);
+    this.#reflect(source, this.#ferry, origin);
+    this.#draw([area], ferry, origin);
+  }
+
+  /** The area of the screen that shows this part. Smoothing affects one more pixel around it. */
+  #areaOf(part: Rect): Rect {
+    const { matrix, zoom } = this.#viewport;
+    const reach = Math.ceil(Math.max(1, zoom)) + 1;
+    const { left, top, width, height } = transformedRect(matrix, part);
+    return { left: left - reach, top: top - reach, width: width + 2 * reach, height: height + 2 * reach };
+  }
+
+  #updateMirror(): void {
+    for (const part of this.#unmirrored.take()) this.#reflect(part, this.#mirror!);
+  }
+
+  /** Copies a part of the picture to a canvas that begins at `origin`, in pixels of the mirror. */
+  #reflect(part: Rect, target: OffscreenCanvasRenderingContext2D, { x, y }: Point = { x: 0, y: 0 }): void {
     const picture = this.#picture;
     if (this.#level === 0) {
       const image = new ImageData(picture.data, picture.width, picture.height);
-      this.#mirror!.putImageData(image, 0, 0, part.left, part.top, part.width, part.height);
+      target.putImageData(image, -x, -y, part.left, part.top, part.width, part.height);
       return;
     }
     const { rect, pixels } = shrinkPart(picture, part, this.#level);
     const image = new ImageData(new Uint8ClampedArray(pixels.buffer), rect.width, rect.height);
-    this.#mirror!.putImageData(image, rect.left, rect.top);
+    target.putImageData(image, rect.left - x, rect.top - y);
   }
 
-  #draw(areas: readonly Rect[]): void {
+  #draw(areas: readonly Rect[], image = this.#mirror!.canvas, { x, y }: Point = { x: 0, y: 0 }): void {
     const context = this.#context;
     const [a, b, c, d, e, f] = this.#viewport.matrix;
     const scale = 2 ** this.#level;
@@ -109,7 +150,7 @@ export class Screen {
     context.clearRect(0, 0, context.canvas.width, context.canvas.height);
     context.setTransform(a * scale, d * scale, b * scale, e * scale, c, f);
     context.imageSmoothingEnabled = this.#viewport.isSmooth;
-    context.drawImage(this.#mirror!.canvas, 0, 0);
+    context.drawImage(image, x, y);
     if (this.isClear) this.#layUnder();
     context.restore();
   }

@@ -30,7 +30,7 @@ interface Running {
   readonly saved: Set<number>;
   /** The rectangle around the stroke. */
   drawn: Rect | undefined;
-  /** New points since the last frame. */
+  /** New points since the last update. */
   points: PenPoint[];
   /** The last points, for the forecast. */
   recent: PenPoint[];
@@ -123,7 +123,7 @@ export class Strokes {
     running.doc.display.drawSoon(() => this.#follow(running));
   }
 
-  /** Draws once per frame, since pens report more points than that and each update redraws the stroke's end. */
+  /** Draws all new points together, since each update redraws the stroke's end. */
   #follow(running: Running): void {
     const { doc, stroke, points } = running;
     const newest = points.at(-1);

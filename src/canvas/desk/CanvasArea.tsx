@@ -5,7 +5,7 @@ import { PictureView } from '../controls/PictureView.tsx';
 import styles from './CanvasArea.module.css';
 import type { Drawing } from './drawing.ts';
 import type { DrawingEngine } from '../../core/drawing/engine.ts';
-import { BrushCursor, moveCursor } from './tools/BrushCursor.tsx';
+import { BrushCursor, moveCursor, restCursor } from './tools/BrushCursor.tsx';
 import { useDocumentPlace } from './useDocumentPlace.ts';
 
 interface CanvasAreaProps {
@@ -52,10 +52,15 @@ export function CanvasArea({ engine, request, drawing }: CanvasAreaProps) {
       <div
         className={styles.view}
         data-shown={isShown || undefined}
+        onPointerEnter={({ currentTarget, pointerType }) => {
+          currentTarget.dataset.pointer = pointerType;
+        }}
         onPointerDown={() => {
+          if (cursor.current) restCursor(cursor.current);
           if (isLost.current) showOverlayToast('画布环境恢复中，请稍后再画');
         }}
         onPointerMove={({ nativeEvent }) => cursor.current && moveCursor(cursor.current, nativeEvent)}
+        onPointerUp={({ nativeEvent }) => cursor.current && moveCursor(cursor.current, nativeEvent)}
         onPointerLeave={() => {
           if (cursor.current) cursor.current.hidden = true;
         }}

@@ -41,11 +41,25 @@ export function BrushCursor({ drawing, ref }: BrushCursorProps) {
   );
 }
 
+/** Long enough for the stroke's first frames. */
+const restMs = 100;
+let resting: ReturnType<typeof setTimeout> | undefined;
+
+/**
+ * During a stroke, the cursor rests, and is soon hidden: if the page changes, the browser may draw the screen before the
+ * engine has drawn the stroke, which is then late until the pen pauses.
+ */
+export function restCursor(cursor: HTMLElement): void {
+  clearTimeout(resting);
+  resting = setTimeout(() => (cursor.hidden = true), restMs);
+}
+
 /** Moves the cursor to the pointer, and updates the angles that its tip may follow. */
 export function moveCursor(cursor: HTMLElement, event: PointerEvent): void {
   const { pointerType, clientX, clientY, movementX, movementY, twist, buttons } = event;
+  if (buttons !== 0) return;
+  clearTimeout(resting);
   cursor.hidden = pointerType === 'touch';
-  cursor.toggleAttribute('data-pressed', buttons !== 0);
   const { style } = cursor;
   style.translate = `${clientX}px ${clientY}px`;
   const azimuth = pointerType === 'pen' ? leanOf(event).azimuth : 0;
