@@ -43,6 +43,7 @@ export function AppTopBar({
       <div className={styles.side}>
         {leading ?? (
           <button
+            type="button"
             className={styles.back}
             aria-label="返回"
             onClick={onBack ?? (() => page.stack.back(goHome) || goHome())}
