@@ -1,20 +1,12 @@
-import {
-  existsSync,
-  fstatSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, fstatSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { slowJpeg } from '../scripts/bench/hostilePictures.ts';
-import { runService } from '../scripts/bench/pages.ts';
 import { TestDevice } from '../scripts/testDevice.ts';
 import { testControls } from '../scripts/testService.ts';
 import { KilledJob, runPictureJob } from './pictureJobs.ts';
@@ -51,21 +43,16 @@ test('a data folder is locked for one service, but not for long after that was k
 }, 20_000);
 
 test('a service stops if another one has taken over its folder while it was suspended', async () => {
-  const suspended = mkdtempSync(join(folder, 'suspended-'));
-  mkdirSync(join(suspended, 'dist'));
-  writeFileSync(join(suspended, 'dist/index.html'), '');
-  const { processId } = await runService(suspended);
-  writeFileSync(join(suspended, 'data/port'), '1 other');
-  await expect.poll(() => isRunning(processId), { timeout: 10_000 }).toBe(false);
-}, 60_000);
-
-function isRunning(processId: number): boolean {
-  try {
-    return process.kill(processId, 0);
-  } catch {
-    return false;
-  }
-}
+  const taken = mkdtempSync(join(folder, 'taken-'));
+  const code = `
+    const { lockDataFolder } = await import('${new URL('dataFolder.ts', import.meta.url).href}');
+    await lockDataFolder(${JSON.stringify(taken)}, 1);
+    setInterval(() => console.log('locked'), 100);`;
+  const service = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', code]);
+  await once(service.stdout, 'data');
+  writeFileSync(join(taken, 'port'), '1 other');
+  expect(await once(service, 'exit')).toEqual([null, 'SIGKILL']);
+}, 20_000);
 
 describe('sessions', () => {
   test('an account has one session per kind of device, and a replaced one is told why', async () => {
