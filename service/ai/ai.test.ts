@@ -107,6 +107,17 @@ test('cleaning up a sketch leaves only lines', async () => {
   expect([at(200, 80)[3], at(200, 250)[3]]).toEqual([0, 0]);
 });
 
+test('cleaning up keeps filled areas, but leaves out soft shading', async () => {
+  const [member] = await join(1);
+  const picture =
+    drawing(`<radialGradient id="shade"><stop stop-color="#333"/><stop offset="1" stop-color="#fff"/></radialGradient>
+    <circle cx="110" cy="150" r="50" fill="url(#shade)"/><circle cx="280" cy="150" r="15" fill="#444"/>`);
+  const { outputUrl } = await run(member, task(await upload(member, picture), 'clean-lines'));
+  const at = await pixelsOf(outputUrl);
+  expect([at(110, 150)[3], at(125, 150)[3]]).toEqual([0, 0]);
+  expect([at(280, 150)[3], at(290, 140)[3]]).toEqual([255, 255]);
+});
+
 test('changing the light keeps the lines of a drawing', async () => {
   const [member] = await join(1);
   const picture = drawing(`<rect width="400" height="300" fill="#f90"/>

@@ -27,10 +27,9 @@ export function cleanLines(sketch: Picture, strength: number, wanted?: 'lines al
   const paper = paperOf(light, sketch);
   const dark = light.map((value, i) => clamp(1 - value / Math.max(0.2, paper[i]!)));
   const thickness = (0.8 + 1.6 * strength) * Math.max(0.6, scale);
-  // Evenly dark areas count a little, too, for strokes that are thicker than the rest.
-  const drawn = followLines(blur(dark, sketch, 1), sketch, thickness, wanted ? 0 : 0.03);
+  const drawn = followLines(blur(dark, sketch, 1), sketch, thickness);
 
-  const lines = wanted === 'lines alone' ? drawn : withFills(drawn, dark, sketch, scale);
+  const lines = wanted === 'lines alone' ? drawn : withFills(drawn, dark, sketch, thickness);
 
   const result = clearPicture(sketch);
   const least = 70 * scale * scale;
@@ -50,23 +49,35 @@ export function cleanLines(sketch: Picture, strength: number, wanted?: 'lines al
   return result;
 }
 
-/** Adds areas that are too thick to be lines, since they were filled on purpose. */
-function withFills(drawn: Plane, dark: Plane, size: Size, scale: number): Plane {
-  const thick = Math.max(2, Math.round(4 * scale));
+/** Adds areas that are too thick to be lines, if they were filled on purpose. Shading fades out on some side. */
+function withFills(drawn: Plane, dark: Plane, size: Size, thickness: number): Plane {
+  const thick = Math.ceil(2 * thickness);
   const filled = extreme(extreme(dark, size, thick, 'lowest'), size, thick, 'highest');
-  return drawn.map((value, i) => Math.max(value, smoothStep(0.55, 0.8, Math.min(filled[i]!, dark[i]!))));
+  const least = extreme(filled, size, thick, 'lowest');
+  const fills = new Float32Array(dark.length);
+  const isDark = (i: number) => filled[i]! > 0.55;
+  eachPart(size, isDark, (pixels) => {
+    const edge = pixels.filter((i) =>
+      [i - 1, i + 1, i - size.width, i + size.width].some((at) => !isDark(at)),
+    );
+    const clear = edge.filter((i) => least[i]! < 0.6 * filled[i]!);
+    if (clear.length >= 0.85 * edge.length) for (const i of pixels) fills[i] = 1;
+  });
+  // Round corners were lost above.
+  const around = extreme(fills, size, thick, 'highest');
+  return drawn.map((value, i) => Math.max(value, around[i]! * smoothStep(0.4, 0.6, dark[i]!)));
 }
 
 /**
  * How much each pixel looks like part of a line. Across the strokes, a line is darker than what lies beside it. Along
  * them, averaging bridges gaps and evens out the grain.
  */
-function followLines(dark: Plane, size: Size, thickness: number, evenPart: number): Plane {
+function followLines(dark: Plane, size: Size, thickness: number): Plane {
   const { width, height } = size;
   const near = Math.ceil(thickness * 4);
   const weights = Float32Array.from({ length: near + 1 }, (_, i) => {
     const bell = (spread: number) => Math.exp(-((i / spread) ** 2) / 2) / (spread * Math.sqrt(2 * Math.PI));
-    return bell(thickness) - (1 - evenPart) * bell(thickness * 1.9);
+    return bell(thickness) - bell(thickness * 1.9);
   });
   // Relative to the darkest strokes of this sketch, since pencil is paler than ink.
   const least = 0.15 * Math.max(0.15, percentile(dark, 0.99));
