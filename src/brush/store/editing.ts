@@ -24,6 +24,7 @@ import {
 } from '../model/brush.ts';
 import { usablePicture } from '../model/images.ts';
 import { headPicture, prepareBrush, texturePicture } from '../model/payload.ts';
+import { strokePreviews } from '../model/previews.ts';
 import { newBrush } from './builtIn/newBrush.ts';
 import { BrushLibrary } from './library.ts';
 import { brushRequests } from './pageRequests.ts';
@@ -134,8 +135,17 @@ export const brushEditRequests: BrushEditRequests = {
         settings,
       });
     }
-    const { isNew, ...edited } = editing!;
-    return { ...(await answer(true)), brushId: edited.brushId, groupId: edited.groupId, isNew, drawMode };
+    const { isNew, settings, ...edited } = editing!;
+    const [previewPath] = isNew ? [] : await strokePreviews([settings]);
+    const previewPng = previewPath ? await readBytes(previewPath) : undefined;
+    return {
+      ...(await answer(true)),
+      brushId: edited.brushId,
+      groupId: edited.groupId,
+      isNew,
+      drawMode,
+      ...(previewPng && { previewPng }),
+    };
   },
 
   async patchBrushPropertyEditor({ updates, displayName, refreshThumbs = false }) {

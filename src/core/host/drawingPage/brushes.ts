@@ -199,6 +199,8 @@ export interface OpenedBrush extends EditedBrush {
   readonly groupId: string | undefined;
   readonly isNew: boolean;
   readonly drawMode: DrawMode;
+  /** The brush's sample stroke, if it has already been drawn. */
+  readonly previewPng?: Uint8Array;
 }
 
 export type BrushPictureKind = 'shape' | 'texture';
