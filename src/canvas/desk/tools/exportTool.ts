@@ -59,27 +59,34 @@ async function exportPicture(drawing: Drawing, format: ExportFormat): Promise<vo
     void app.ask('trackEvent', { eventName, properties: { format, source: 'canvas', ...properties } });
   track('canvas_export_click', {});
   let failure = 'no_image';
-  const message = await submit({ waiting: exporting, problem: '导出失败，请重试' }, async () => {
-    // Apply a transform in progress, so that it is in the picture.
-    await container.controller(drawing.toolbox).finish();
-    const folder = await openTemporaryFolder();
-    try {
-      const imagePath = joinPath(folder.path, 'work.png');
-      const picture = await engine.tools.document.workImage(document.width, document.height);
-      failure = 'export_exception';
-      await writePassingFile(imagePath, picture);
-      const request = { format, imagePath, ...(await marksFor(drawing)) };
-      const answer = await app.ask('exportCanvasToAlbum', request, { timeout: Infinity });
-      if (!answer.ok) {
-        failure = 'export_failed';
-        throw new Refusal(answer.error);
+  const message = await submit(
+    { waiting: exporting, problem: `导出${format.toUpperCase()}失败` },
+    async () => {
+      // Apply a transform in progress, so that it is in the picture.
+      await container.controller(drawing.toolbox).finish();
+      const folder = await openTemporaryFolder();
+      try {
+        const imagePath = joinPath(folder.path, 'work.png');
+        const picture = await engine.tools.document
+          .workImage(document.width, document.height)
+          .catch((cause: unknown) => {
+            throw new Refusal('导出失败：未获取到画布图像', { cause });
+          });
+        failure = 'export_exception';
+        await writePassingFile(imagePath, picture);
+        const request = { format, imagePath, ...(await marksFor(drawing)) };
+        const answer = await app.ask('exportCanvasToAlbum', request, { timeout: Infinity });
+        if (!answer.ok) {
+          failure = 'export_failed';
+          throw new Refusal(answer.error);
+        }
+        await putIntoAlbum(answer.outputPath, 'image');
+        return answer.message;
+      } finally {
+        await folder.release();
       }
-      await putIntoAlbum(answer.outputPath, 'image');
-      return answer.message;
-    } finally {
-      await folder.release();
-    }
-  });
+    },
+  );
   if (message === undefined) {
     track('canvas_export_result', { result: 'failed', error_code: failure });
     return;
