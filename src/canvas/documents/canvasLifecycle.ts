@@ -91,11 +91,12 @@ export const canvasGoneMessage = '该画布已被删除';
 export const lockCanvas = (canvasId: string, patience?: number) =>
   acquireLock(`canvas ${canvasId}`, patience);
 
-/** Deletes a canvas with all its files. */
-export async function deleteCanvas(canvasId: string): Promise<void> {
+/** Deletes a canvas with all its files. Once nobody else can change it, `mustStay` decides. */
+export async function deleteCanvas(canvasId: string, mustStay?: () => Promise<boolean>): Promise<void> {
   const release = await lockCanvas(canvasId);
   if (!release) throw new Problem(canvasInUseMessage);
   try {
+    if (await mustStay?.()) return;
     await removeFromList(canvasId);
     await removeContents(canvasId);
   } finally {
@@ -128,8 +129,8 @@ const filesOf = (canvasId: string) => [
 ];
 
 /** Deletes a canvas that is no longer wanted. If that fails, it stays in the list. */
-export async function discardCanvas(canvasId: string): Promise<void> {
-  await deleteCanvas(canvasId).catch((error: unknown) => {
+export async function discardCanvas(canvasId: string, mustStay?: () => Promise<boolean>): Promise<void> {
+  await deleteCanvas(canvasId, mustStay).catch((error: unknown) => {
     AppLogger.error(`[画布存储][discardCanvas] 画布未能清理 canvasId=${canvasId}`, error);
   });
 }

@@ -151,12 +151,19 @@ export async function openThreeViewCanvas(page: Entry, key: RoleEditorKey): Prom
   await offerDrawing(canvas.id, key);
 }
 
-/** Deletes a role's canvas if nothing was drawn or generated on it. Resolves to whether it had a drawing. */
-export async function discardIfUntouched(canvasId: string): Promise<boolean> {
-  const stored = await loadCanvasLayers(canvasId);
-  const hasDrawing = stored?.layers.some(({ imagePath }) => imagePath !== undefined) ?? false;
-  const { generatedImages } = await loadAiState(canvasId);
-  if (!hasDrawing && generatedImages.length === 0) await discardCanvas(canvasId);
+/**
+ * Deletes a role's canvas if nothing was drawn on it and the AI has made no pictures, apart from those `inUse` elsewhere.
+ * Resolves to whether it had a drawing.
+ */
+export async function discardIfUntouched(canvasId: string, inUse = 0): Promise<boolean> {
+  let hasDrawing = false;
+  await discardCanvas(canvasId, async () => {
+    const stored = await loadCanvasLayers(canvasId);
+    const { generatedImages } = await loadAiState(canvasId);
+    hasDrawing = stored?.layers.some(({ imagePath }) => imagePath !== undefined) ?? false;
+    // Without its records, a canvas may still have pictures that can be repaired.
+    return !stored || hasDrawing || generatedImages.length > inUse;
+  });
   return hasDrawing;
 }
 
@@ -165,8 +172,9 @@ const supplied = new Set<string | undefined>();
 
 /** Asks whether to use what was drawn by hand for the three views. */
 async function offerDrawing(canvasId: string, key: WaitingEditor): Promise<void> {
-  const hasDrawing = await discardIfUntouched(canvasId);
-  if (supplied.delete(key.roleId ?? key.draftId) || !hasDrawing) return;
+  const isSupplied = supplied.delete(key.roleId ?? key.draftId);
+  const hasDrawing = await discardIfUntouched(canvasId, isSupplied ? 1 : 0);
+  if (isSupplied || !hasDrawing) return;
   const isWanted = await showConfirmDialog({
     title: '用作角色三视图吗？',
     content: '画布上的画会放进角色的三视图。画布留在工作室，可以继续修改。',
