@@ -50,7 +50,7 @@ function seal(painting: Painting, x: number, y: number, size: number): void {
 }
 
 function bamboo(): Painting {
-  const painting = paper(960, 1440);
+  const painting = paper(960, 1440).startFilm();
   const chance = new Chance(21);
   const stalk = (x: number, lean: number, width: number, tone: Paint, joint: number) => {
     let y = 1480;

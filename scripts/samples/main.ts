@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import sharp from 'sharp';
+import { encodeFilm } from './studio/film.ts';
 import type { Painting } from './studio/painting.ts';
 
 /*
@@ -56,5 +57,10 @@ for (const family of families) {
     const painting = await paint();
     for (const [index, stage] of painting.stages.entries()) await save(`${name}-${index + 1}`, stage);
     await save(name, await painting.file());
+    if (painting.frames.length > 0) {
+      const film = await encodeFilm(painting);
+      writeFileSync(`${folder}/${name}.mp4`, film);
+      console.log(`${name}, the film: ${(film.length / 1024).toFixed(0)} KiB`);
+    }
   }
 }

@@ -37,11 +37,11 @@ export class SamplePerson {
     return data;
   }
 
-  /** Uploads a picture of `pictures/`. The path names what it is for, such as `/community/works`. */
-  async upload(path: string, name: string): Promise<Ticket> {
-    const contentType = 'image/webp';
+  /** Uploads a picture or film of `pictures/`. The path names what it is for, such as `/community/works`. */
+  async upload(path: string, name: string, format: 'webp' | 'mp4' = 'webp'): Promise<Ticket> {
+    const contentType = format === 'mp4' ? 'video/mp4' : 'image/webp';
     const ticket = await this.ask<Ticket>('POST', `${path}/upload-url`, { contentType });
-    const body = readFileSync(new URL(`pictures/${name}.webp`, import.meta.url));
+    const body = readFileSync(new URL(`pictures/${name}.${format}`, import.meta.url));
     const { ok } = await this.#site.request(ticket.uploadUrl, { method: 'PUT', body });
     if (!ok) throw new Error(`${name} was refused`);
     return ticket;

@@ -15,6 +15,8 @@ interface Work {
   readonly tags: readonly string[];
   /** Pictures, by their names, and texts between them. */
   readonly content: readonly ({ readonly picture: string } | { readonly text: string })[];
+  /** A film of the picture growing, by its name. */
+  readonly film?: string;
   readonly likes: number;
   readonly remarks: readonly Remark[];
 }
@@ -107,6 +109,7 @@ const works: readonly Work[] = [
     summary: '竹叶宜少不宜多，下笔宜快不宜悔。平板上也是一样，只是多了一个撤销，我尽量不用。',
     tags: ['水墨', '国画', '毛笔'],
     content: [picture('bamboo')],
+    film: 'bamboo',
     likes: 3,
     remarks: [
       [
@@ -588,7 +591,16 @@ export const addWorks: Sample = async ({ service: { store }, person }) => {
     const author = person(work.by);
     const { title, summary } = work;
     const tags = work.tags.map((name) => ({ name }));
-    const body = { ...statement, title, summary, contentBlocks: contents[index], tags, visibility: 1 };
+    const film = work.film && (await author.upload('/community/works', work.film, 'mp4'));
+    const body = {
+      ...statement,
+      title,
+      summary,
+      contentBlocks: contents[index],
+      ...(film && { videoUrl: film.fileUrl }),
+      tags,
+      visibility: 1,
+    };
     const { id } = await author.ask<{ id: number }>('POST', '/community/works/publish', body);
     // Recent works are closer together, as in a growing community.
     const at = start - (3 + index * 2 + index ** 2 * 0.4) * hour;

@@ -45,12 +45,19 @@ export interface LayerOptions {
   readonly clip?: boolean;
 }
 
+/** What a stroke has changed in the picture. */
+export interface Change extends Rect {
+  readonly pixels: Uint32Array;
+}
+
 /** A picture in progress, with the app's own layers and brush engine. */
 export class Painting {
   readonly width: number;
   readonly height: number;
   /** Pictures of earlier states, published with the finished one. */
   readonly stages: Buffer[] = [];
+  /** The frames of a film of the growing picture. Empty unless `startFilm` was called. */
+  readonly frames: Change[] = [];
   readonly #ground: Paint;
   readonly #layers: Layer[] = [];
   readonly #before: Surface;
@@ -135,6 +142,17 @@ export class Painting {
     const selection = this.#selection?.values;
     stroke.layOn(this.#before, surface, rect, { keepsAlpha: false, ...(selection && { selection }) });
     surface.touch(rect);
+    if (this.frames.length > 0) this.#addFrame(rect);
+  }
+
+  /** Adds a frame for the picture as it is, and one after each later stroke. */
+  startFilm(): this {
+    this.#addFrame(this.#before.whole);
+    return this;
+  }
+
+  #addFrame(rect: Rect): void {
+    this.frames.push({ ...rect, pixels: this.picture.cut(rect)! });
   }
 
   /** Fills the selection, or the whole layer. */
@@ -164,6 +182,7 @@ export class Painting {
       }
     }
     surface.touch(surface.whole);
+    if (this.frames.length > 0) this.#addFrame(surface.whole);
     return this;
   }
 
