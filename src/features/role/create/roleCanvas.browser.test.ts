@@ -6,7 +6,8 @@ import { authControllerProvider } from '../../../account/session/authController.
 import { signInByPhone } from '../../../account/testPerson.ts';
 import { CanvasStorage } from '../../../canvas/documents/canvasList.ts';
 import { pictureRequests } from '../../../canvas/documents/files/insertedPictures.ts';
-import { loadCanvasLayers } from '../../../canvas/layers/layerStore.ts';
+import { lockCanvas } from '../../../canvas/documents/canvasLifecycle.ts';
+import { changeLayers, loadCanvasLayers, type CanvasLayers } from '../../../canvas/layers/layerStore.ts';
 import { newRoleDrafts } from '../../../community/roles/roleDrafts.ts';
 import { RoleCocreateSessionRepository } from '../../../community/roles/cocreateSessions.ts';
 import { fileExists, readText, writeFile } from '../../../core/files.ts';
@@ -79,7 +80,7 @@ test('a picture applied on a role canvas is stored in the draft of the role, eve
   expect(back).toEqual([[id, { roleId: undefined, draftId: 'bell' }]]);
 });
 
-test('a canvas that can’t be prepared leaves nothing behind; an untouched one goes with its role’s picture', async () => {
+test('a canvas that can’t be prepared leaves nothing behind; only an untouched one goes, with its role’s picture', async () => {
   await signIn();
   const red = { source: await paint('red') };
   const seen: string[] = [];
@@ -94,6 +95,17 @@ test('a canvas that can’t be prepared leaves nothing behind; an untouched one 
   const { id } = await createRoleCanvas({ ...wanted, pictures: [red], note });
   expect(seen[0]).toBe(id);
   expect(RoleCocreateSessionRepository.sessionForCanvas(id)?.roleId).toBe('7');
+  const asPainted = (layers: CanvasLayers, imagePath?: string) => ({
+    ...layers,
+    layers: layers.layers.map((layer) => ({ ...layer, imagePath })),
+  });
+  await changeLayers(id, (layers) => asPainted(layers, 'painted.png'));
+  expect(await discardIfUntouched(id)).toBe(true);
+  await changeLayers(id, (layers) => asPainted(layers));
+  const release = await lockCanvas(id);
+  await discardIfUntouched(id);
+  expect(await CanvasStorage.findCanvasById(id)).toBeDefined();
+  await release!();
   expect(await discardIfUntouched(id)).toBe(false);
   expect(await CanvasStorage.getCanvasListAsync()).toEqual([]);
   expect(RoleCocreateSessionRepository.sessionForCanvas(id)).toBeUndefined();
