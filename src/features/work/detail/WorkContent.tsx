@@ -39,7 +39,7 @@ export function WorkMedia({ view, onDoubleTap }: WorkMediaProps) {
   return (
     <div>
       {work?.videoUrl && (
-        <div className={styles.film} style={{ aspectRatio: blocks[0]?.aspectRatio ?? 16 / 9 }}>
+        <div className={styles.film} style={{ '--ratio': blocks[0]?.aspectRatio ?? 16 / 9 } as CSSProperties}>
           <AppVideoPlayer source={work.videoUrl} coverUrl={coverUrl} isActive mode="controlled" />
         </div>
       )}
