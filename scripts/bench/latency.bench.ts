@@ -83,7 +83,8 @@ class Camera {
     const camera = new Camera(page, session);
     session.on('Page.screencastFrame', ({ data, metadata, sessionId }) => {
       camera.#shots.push({ time: metadata.timestamp! * 1000, picture: Buffer.from(data, 'base64') });
-      void session.send('Page.screencastFrameAck', { sessionId });
+      // The last frame may arrive while the page closes.
+      session.send('Page.screencastFrameAck', { sessionId }).catch(() => undefined);
     });
     // Small pictures, since the screencast slows the page down.
     const size = { maxWidth: 590, maxHeight: 410 };
