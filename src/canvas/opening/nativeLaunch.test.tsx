@@ -10,6 +10,7 @@ import { drawingPage } from '../../core/host/drawingPage.ts';
 import { readBytes, resolveStoredPath } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { pages } from '../../core/navigation.ts';
+import { readPng } from '../../core/pixels/png.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import { createCanvasDocument, deleteCanvas, lockCanvas } from '../documents/canvasLifecycle.ts';
 import { CanvasStorage } from '../documents/canvasList.ts';
@@ -45,13 +46,15 @@ async function draw(): Promise<void> {
 /** The only layer's picture in the engine. */
 async function shown() {
   const { document: work } = (await drawingEngine()).tools;
-  return (await work.layerImage((await work.snapshot()).activeId))?.image;
+  const picture = await work.layerImage((await work.snapshot()).activeId);
+  return picture && readPng(picture.image);
 }
 
 /** The only layer's picture on the device. */
 async function stored(id = canvasId) {
   const path = (await loadCanvasLayers(id))!.layers[0]!.imagePath;
-  return path && readBytes(resolveStoredPath(path));
+  const bytes = path && (await readBytes(resolveStoredPath(path)));
+  return bytes ? readPng(bytes) : undefined;
 }
 
 test('a drawing is in the list, and still there when its canvas is reopened', async () => {
