@@ -76,9 +76,12 @@ export const CanvasBackupService = {
 
   /** Copies the stored canvas now. */
   backUp(canvasId: string): Promise<void> {
-    const last = { time: Date.now(), done: Promise.resolve(), isOutdated: false };
+    // One at a time, since each removes what looks like a half-finished one.
+    const earlier = lastSnapshots.get(canvasId)?.done ?? Promise.resolve();
+    const last = { time: Date.now(), done: earlier, isOutdated: false };
     lastSnapshots.set(canvasId, last);
-    last.done = makeSnapshot(canvasId)
+    last.done = earlier
+      .then(() => makeSnapshot(canvasId))
       .then(() => (last.isOutdated ? undefined : endBackup(canvasId)))
       .catch((error: unknown) =>
         logTaggedError(tag, 'commitSnapshot', `提交快照失败 canvasId=${canvasId}`, error),
