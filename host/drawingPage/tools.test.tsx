@@ -228,6 +228,8 @@ describe.each(places)('on the page of %s,', (place) => {
 
   test('a colour that is dropped on the canvas fills the selection', async () => {
     await engine.tools.selection.selectRectangle({ left: 100, top: 100, width: 100, height: 100 }, 'replace');
+    // Waits until the button has stopped moving.
+    await button('颜色').hover();
     const { left, top, width, height } = button('颜色').element().getBoundingClientRect();
     await swipe([left + width / 2, top + height / 2], at(150, 150));
     await expect.poll(boundsNow).toEqual([[100, 100, 100, 100]]);
