@@ -95,6 +95,28 @@ describe.each(places)('on the page of %s,', (place) => {
     await leave();
   });
 
+  test('a shape can turn the selection around inside it', async () => {
+    await paint();
+    const areas = async () => {
+      const part = await engine.tools.selection.read();
+      const selected = part?.values.reduce((sum, value) => sum + (value > 127 ? 1 : 0), 0) ?? 0;
+      return part && [part.left, part.top, part.width, part.height, Math.round(selected / 500) * 500];
+    };
+    await engine.tools.selection.selectRectangle({ left: 50, top: 100, width: 100, height: 100 }, 'replace');
+    await button('选区').click();
+    await button('反选').click();
+    await button('魔棒').click();
+    await touch('touchStart', [at(170, 150)]);
+    await touch('touchEnd');
+    await expect.poll(areas).toEqual([50, 100, 150, 100, 10_000]);
+    await button('矩形').click();
+    await swipe(at(50, 100), at(100, 200));
+    await expect.poll(areas).toEqual([150, 100, 50, 100, 5000]);
+    await swipe(at(150, 100), at(200, 200));
+    await expect.poll(areas).toBeUndefined();
+    await leave();
+  });
+
   test('the magic wand selects similar colours', async () => {
     await paint();
     await button('选区').click();

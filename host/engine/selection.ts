@@ -1,4 +1,5 @@
 import type { Combination } from '../../src/core/drawing/engine.ts';
+import { combineValues } from '../../src/core/drawing/selection.ts';
 import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 
 /** How far each pixel of the document is selected, from 0 to 255. */
@@ -45,17 +46,7 @@ export function combineSelections(
   shape: Selection,
   combination: Combination,
 ): Selection {
-  if (combination === 'replace') return shape;
-  const values = old ? old.values.slice() : new Uint8Array(shape.values.length);
-  for (let i = 0; i < values.length; i += 1) {
-    const added = shape.values[i]!;
-    if (added === 0) continue;
-    const value = values[i]!;
-    if (combination === 'add') values[i] = Math.max(value, added);
-    else if (combination === 'subtract') values[i] = Math.min(value, 255 - added);
-    else values[i] = value + added - Math.round((2 * value * added) / 255);
-  }
-  return { ...shape, values };
+  return { ...shape, values: combineValues(old?.values, shape.values, combination) };
 }
 
 /** The smallest rectangle around the selection. */

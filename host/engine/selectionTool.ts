@@ -1,6 +1,6 @@
 import type { Combination, SelectedPart, SimilarOptions } from '../../src/core/drawing/engine.ts';
 import { engineError } from '../../src/core/host/engine/errors.ts';
-import { intersect, type Pixels, type Point, type Rect } from '../../src/core/pixels/geometry.ts';
+import { boxAround, intersect, type Pixels, type Point, type Rect } from '../../src/core/pixels/geometry.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import type { OpenDocument } from './openDocument.ts';
 import { takePatches } from './artwork.ts';
@@ -160,13 +160,6 @@ export class SelectionTool {
     doc.selection = selection && selectionBounds(selection) ? selection : undefined;
     doc.emit({ type: 'selectionChanged', data: { hasSelection: doc.selection !== undefined } });
   }
-}
-
-function boxAround(points: readonly Point[]): Rect {
-  const xs = points.map(({ x }) => x);
-  const ys = points.map(({ y }) => y);
-  const [left, top] = [Math.floor(Math.min(...xs)), Math.floor(Math.min(...ys))];
-  return { left, top, width: Math.ceil(Math.max(...xs)) - left, height: Math.ceil(Math.max(...ys)) - top };
 }
 
 /** A selection from a picture's alpha. */

@@ -172,8 +172,7 @@ export const LegacySdkChannel = {
     call('rectangleSelectionRegion', { ...points, action: selectionActions[action] }),
   ovalSelectionRegion: (points: TwoPoints, action: SelectionAction) =>
     call('ovalSelectionRegion', { ...points, action: selectionActions[action] }),
-  lassoSelectionRegion: (mask: SelectionMask, action: SelectionAction) =>
-    call('lassoSelectionRegion', { ...mask, action: selectionActions[action] }),
+  lassoSelectionRegion: (mask: SelectionMask) => call('lassoSelectionRegion', { ...mask, action: 0 }),
   magicSelectionRegion: (posX: number, posY: number, action: SelectionAction, wand: MagicWand) =>
     call('magicSelectionRegion', { posX, posY, ...wand, action: selectionActions[action] }),
   startSelectionRegionExtending: () => call('startSelectionRegionExtending'),

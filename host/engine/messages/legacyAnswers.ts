@@ -48,8 +48,6 @@ const layerFile = v.pipe(
 );
 
 const twoPoints = v.object({ x1: integer, y1: integer, x2: integer, y2: integer, action: combination });
-/** The centre of an oval can be between two pixels. */
-const middleAndCorner = v.object({ x1: real, y1: real, x2: integer, y2: integer, action: combination });
 const lids = v.object({ lids: layerIds });
 /** 4 × 4, column by column. Drops the third row and column, which are for depth. */
 const matrix = v.pipe(
@@ -170,7 +168,7 @@ export function legacyAnswers(link: AppLink): Answers<LegacyCalls> {
     rectangleSelectionRegion: takes(twoPoints, ({ x1, y1, x2, y2, action }) =>
       selection.selectRectangle(rectBetween(x1, y1, x2, y2), action),
     ),
-    ovalSelectionRegion: takes(middleAndCorner, ({ x1, y1, x2, y2, action }) =>
+    ovalSelectionRegion: takes(twoPoints, ({ x1, y1, x2, y2, action }) =>
       selection.selectEllipse(rectBetween(2 * x1 - x2, 2 * y1 - y2, x2, y2), action),
     ),
     lassoSelectionRegion: takes(

@@ -63,8 +63,8 @@ export const brushSettings = v.pipe(
 export const imageName = v.object({ name: v.string(), type: integer });
 
 export const combination = v.pipe(
-  v.optional(v.picklist([0, 1, 2, 3]), 0),
-  v.transform((action): Combination => (['replace', 'add', 'subtract', 'invert'] as const)[action]),
+  v.optional(v.picklist([0, 1, 2]), 0),
+  v.transform((action): Combination => (['replace', 'add', 'subtract'] as const)[action]),
 );
 
 export function recordingOf(isEnded: boolean, addsStep: boolean): Recording {

@@ -17,6 +17,7 @@ import { app, HostError } from '../../core/host/channel.ts';
 import { pages } from '../../core/navigation.ts';
 import { NativeCanvasController } from '../../engine/controller.ts';
 import { LegacySdkChannel } from '../../engine/legacy.ts';
+import { CanvasTransformChannel } from '../../engine/viewport.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import { touch } from '../../ui/testTouch.ts';
 import { createCanvasDocument, deleteCanvas, lockCanvas } from '../documents/canvasLifecycle.ts';
@@ -169,12 +170,39 @@ test('after the host has recreated the view, people can go on drawing; if that f
   await swipe(at(100, 160), at(220, 170));
   await expect.element(button('撤销')).toBeEnabled();
 
+  // The engine still has the layers, so nobody needs to know.
+  const { length } = prepare.mock.calls;
+  const failure = { type: 'error', data: { code: 'DOCUMENT_RESTORE_FAILED' } };
+  await app.receive('new_zenva_plugin/events', 'event', failure);
+  await expect.poll(() => prepare.mock.calls.length).toBe(length + 1);
+  await expect.element(page.getByText('画布意外中断')).not.toBeInTheDocument();
+
   prepare.mockRejectedValue(lostView);
   await comeBack();
   await expect.element(page.getByText('画布意外中断')).toBeVisible();
   await closeOpenCanvas();
   expect(await isDrawnOn(canvasId)).toBe(true);
   prepare.mockRestore();
+});
+
+test('the engine learns when a finger transforms something, and nobody draws meanwhile', async () => {
+  const leave = await open('own');
+  await swipe(at(100, 160), at(220, 170));
+  const drag = vi.spyOn(LegacySdkChannel, 'warpOnLayers');
+  const drawing = vi.spyOn(CanvasTransformChannel, 'setDrawingEnabled');
+  await button('变换').click();
+  await expect.element(button('完成')).toBeVisible();
+  expect(drawing.mock.lastCall).toEqual([false]);
+  await swipe(at(160, 165), at(160, 205));
+  await expect.poll(() => drag.mock.lastCall?.[2]).toBe('end');
+  const stages = drag.mock.calls.map(([, , stage]) => stage);
+  expect(stages[0]).toBe('begin');
+  expect(new Set(stages.slice(1, -1))).toEqual(new Set(['move']));
+  await button('完成').click();
+  await expect.poll(() => drawing.mock.lastCall).toEqual([true]);
+  await leave();
+  drag.mockRestore();
+  drawing.mockRestore();
 });
 
 test('the screen is locked to landscape only while a canvas is open', async () => {

@@ -237,8 +237,11 @@ interface ViewMoves {
   /** Draws the view again, in case the browser has lost its content. */
   (tool: 'view', method: 'renew'): void;
   /** The matrix is relative to the start of the transform, not to the last call. */
-  (tool: 'warp', method: 'transform', matrix: Matrix3): void;
+  (tool: 'warp', method: 'transform', matrix: Matrix3, stage: DragStage): void;
 }
+
+/** Of the finger that transforms something. */
+export type DragStage = 'begin' | 'move' | 'end' | 'cancel';
 
 /** Notices that don't concern the desk. */
 type SetUpNotice =

@@ -31,6 +31,14 @@ export function fitWithin({ width, height }: Size, longest: number): Size {
   return { width: side(width), height: side(height) };
 }
 
+/** The smallest one around all points. */
+export function boxAround(points: readonly Point[]): Rect {
+  const xs = points.map(({ x }) => x);
+  const ys = points.map(({ y }) => y);
+  const [left, top] = [Math.floor(Math.min(...xs)), Math.floor(Math.min(...ys))];
+  return { left, top, width: Math.ceil(Math.max(...xs)) - left, height: Math.ceil(Math.max(...ys)) - top };
+}
+
 export function unite(a: Rect | undefined, b: Rect | undefined): Rect | undefined {
   if (!a || !b) return a ?? b;
   const left = Math.min(a.left, b.left);

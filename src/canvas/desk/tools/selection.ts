@@ -81,10 +81,8 @@ class CanvasSelectionSession extends Controller<SelectionState> {
   /** Selects the rectangle between two points, or the oval around the first point that reaches the second. */
   selectShape(from: Point, to: Point): void {
     const isOval = this.state.kind === 'oval';
-    const [start, end] = [
-      roundPoint(isOval ? { x: 2 * from.x - to.x, y: 2 * from.y - to.y } : from),
-      roundPoint(to),
-    ];
+    const [first, end] = [roundPoint(from), roundPoint(to)];
+    const start = isOval ? { x: 2 * first.x - end.x, y: 2 * first.y - end.y } : first;
     const rect = {
       left: Math.min(start.x, end.x),
       top: Math.min(start.y, end.y),

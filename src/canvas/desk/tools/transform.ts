@@ -3,6 +3,7 @@ import { AppLogger } from '../../../core/log.ts';
 import type { Point, Rect } from '../../../core/pixels/geometry.ts';
 import { container, Controller } from '../../../core/state.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
+import type { DragStage } from '../../../core/drawing/engine.ts';
 import type { Drawing } from '../drawing.ts';
 import { perDrawing } from '../tool.ts';
 import { frameAround, matrixOf, type TransformFrame } from './transformFrame.ts';
@@ -66,11 +67,11 @@ class CanvasWarp extends Controller<Transform | undefined> {
     toolbox.deselectTool('transform');
   }
 
-  moveTo(frame: TransformFrame): void {
-    if (!this.state) return;
+  drag(stage: DragStage, frame = this.state?.frame): void {
+    if (!this.state || !frame) return;
     const { bounds } = this.state;
     this.state = { bounds, frame };
-    this.#drawing.engine.tell('warp', 'transform', matrixOf(bounds, frame));
+    this.#drawing.engine.tell('warp', 'transform', matrixOf(bounds, frame), stage);
   }
 
   /** Puts everything back where it was. */

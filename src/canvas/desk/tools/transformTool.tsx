@@ -103,16 +103,20 @@ function WarpFrameOverlay({ frame }: { readonly frame: TransformFrame }) {
         onPress={(at) => {
           const handle = hitTestHandle(shown, at);
           grip.current = handle && { handle, from: viewport.toDocument(at), frame };
+          if (handle) transform.drag('begin');
           return handle !== undefined;
         }}
         onDrag={(at) => {
           const { handle, from, frame: first } = grip.current!;
           const least = Math.max(1, leastSize / viewport.scale);
-          transform.moveTo(dragFrame(first, handle, from, viewport.toDocument(at), least));
+          transform.drag('move', dragFrame(first, handle, from, viewport.toDocument(at), least));
         }}
-        onRelease={() => (grip.current = undefined)}
+        onRelease={() => {
+          grip.current = undefined;
+          transform.drag('end');
+        }}
         // Only undo this drag, not the ones before.
-        onCancel={() => grip.current && transform.moveTo(grip.current.frame)}
+        onCancel={() => grip.current && transform.drag('cancel', grip.current.frame)}
         onHover={(at) => setCursor(cursorOf(hitTestHandle(shown, at)))}
       >
         <svg className={styles.frame}>

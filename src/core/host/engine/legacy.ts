@@ -59,8 +59,8 @@ export type LegacyCalls = {
   rectangleSelectionRegion: (shape: TwoPoints & { readonly action: SelectionActionCode }) => Done;
   /** The first point is the centre, the second a corner of the box around the oval. */
   ovalSelectionRegion: (shape: TwoPoints & { readonly action: SelectionActionCode }) => Done;
-  /** The pixels that a picture covers. */
-  lassoSelectionRegion: (shape: SelectionMask & { readonly action: SelectionActionCode }) => Done;
+  /** The pixels that a picture covers, which the app has already combined with the selection. */
+  lassoSelectionRegion: (shape: SelectionMask & { readonly action: 0 }) => Done;
   /** The connected pixels that look like the one at a place, in logical pixels of the view. */
   magicSelectionRegion: (
     shape: MagicWand & {
@@ -226,8 +226,8 @@ type LayerPropertyChange = {
 
 export const layerProperties = { isHidden: 1, isLocked: 2, opacity: 4, name: 11 } as const;
 
-/** What a new shape does to the selection. `invert` turns the selection around inside the shape. */
-export const selectionActions = { replace: 0, add: 1, subtract: 2, invert: 3 } as const;
+/** What a new shape does to the selection. */
+export const selectionActions = { replace: 0, add: 1, subtract: 2 } as const;
 export type SelectionAction = keyof typeof selectionActions;
 type SelectionActionCode = (typeof selectionActions)[SelectionAction];
 

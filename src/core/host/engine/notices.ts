@@ -21,7 +21,7 @@ export interface EngineNoticeData {
   renderInvalidated: None;
   /** The view is gone. */
   destroyed: None;
-  /** `DOCUMENT_RESTORE_FAILED`: the engine has lost the document for good. */
+  /** `DOCUMENT_RESTORE_FAILED`: the engine couldn't restore the document. If it has lost it for good, none is open. */
   error: { readonly code: string };
 
   viewportMatrixChanged: {
