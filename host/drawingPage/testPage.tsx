@@ -68,15 +68,23 @@ export function at(x: number, y: number): Spot {
   return [place.x + (x - 150) * scale, place.y + (y - 200) * scale];
 }
 
-/** Moves one finger from place to place. */
+/** Moves one finger from place to place, and lifts it. */
 export async function swipe(...spots: readonly Spot[]): Promise<void> {
-  await touch('touchStart', [spots[0]!]);
+  await pull(...spots);
+  await touch('touchEnd');
+}
+
+/** Like `swipe`, but the finger stays down. */
+export async function pull(...spots: readonly Spot[]): Promise<void> {
+  // On a busy machine, the finger would seem to rest, which picks a colour.
+  let time = Date.now();
+  await touch('touchStart', [spots[0]!], time);
   for (const [i, [x, y]] of spots.entries()) {
     if (i === 0) continue;
     const [fromX, fromY] = spots[i - 1]!;
     for (let part = 0.25; part <= 1; part += 0.25) {
-      await touch('touchMove', [[fromX + (x - fromX) * part, fromY + (y - fromY) * part]]);
+      time += 16;
+      await touch('touchMove', [[fromX + (x - fromX) * part, fromY + (y - fromY) * part]], time);
     }
   }
-  await touch('touchEnd');
 }

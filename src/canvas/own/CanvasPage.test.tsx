@@ -6,6 +6,7 @@ import {
   button,
   canDraw,
   places,
+  pull,
   reopen,
   swipe,
   type Place,
@@ -153,8 +154,7 @@ test("the app's own page saves and closes its canvas when another one opens, and
 
 test.for(places)('an unfinished stroke is saved at sign-out, %s', async (place) => {
   await open(place);
-  await touch('touchStart', [at(100, 160)]);
-  for (const x of [120, 140, 160]) await touch('touchMove', [at(x, 165)]);
+  await pull(at(100, 160), at(160, 165));
   await closeOpenCanvas();
   expect(await isDrawnOn(canvasId)).toBe(true);
   await touch('touchEnd');

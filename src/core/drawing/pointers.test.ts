@@ -235,6 +235,29 @@ test('without a colour picker, a finger may rest before it moves', () => {
   expect(begun).toEqual([2]);
 });
 
+test('input that arrives late on a busy device is no long press', () => {
+  const late = (...steps: readonly string[]) => {
+    play('touch 1 down');
+    vi.advanceTimersByTime(900);
+    return play(...steps);
+  };
+  expect(late('touch 1 move 3,0', 'touch 1 move 30,0', 'touch 1 up 40,0')).toEqual([
+    'pick start',
+    'pick cancel',
+    'begin 3',
+    'draw',
+    'end',
+  ]);
+  expect(late('touch 1 up')).toEqual(['pick start', 'pick cancel', 'begin 1', 'end']);
+  expect(late('touch 2 down', 'touch 2 up', 'touch 1 up')).toEqual(['pick start', 'pick cancel', 'tap 2']);
+  expect(late('touch 1 move 1,0', 'wait 500', 'touch 1 up')).toEqual([
+    'pick start',
+    'pick cancel',
+    'pick start',
+    'pick end',
+  ]);
+});
+
 test('no stroke begins while drawing is disabled', () => {
   pointers.isDrawingEnabled = false;
   expect(play('pen 1 down', 'pen 1 move 50,0', 'pen 1 up', 'touch 2 down', 'wait 600', 'touch 2 up')).toEqual(

@@ -42,7 +42,7 @@ type State =
       /** In radians; infinite once the document rotates with the fingers. */
       readonly turned: number;
     }
-  | { readonly name: 'picking'; readonly id: number }
+  | { readonly name: 'picking'; readonly id: number; readonly samples: Sample[] }
   /** Done: nothing happens until all fingers are lifted. */
   | { readonly name: 'spent' };
 
@@ -106,6 +106,7 @@ export class Pointers {
   handle({ id, kind, phase, samples, contact = 0 }: PointerInput): void {
     const isTouch = kind === 'touch';
     if (kind === 'pen') this.#penTime = samples.at(-1)!.time;
+    this.#checkHold(samples[0]!.time);
     if (phase === 'down') {
       if (isTouch) this.#fingerDown(id, samples, contact);
       else this.#penDown(id, kind, samples);
@@ -275,12 +276,25 @@ export class Pointers {
 
   #hold(id: number): void {
     const finger = this.#fingers.get(id);
-    if (!finger || this.#fingers.size > 1 || !this.isDrawingEnabled) return;
+    const state = this.#state;
+    if (!finger || this.#fingers.size > 1 || !this.isDrawingEnabled || state.name !== 'waiting') return;
     // A resting palm must not change the colour.
     const isPenNear = this.#penTime !== undefined && this.#penTime + penTime > finger.down.time;
     if (isPenNear || finger.contact > palmWidth) return;
-    this.#state = { name: 'picking', id };
+    this.#state = { name: 'picking', id, samples: state.samples };
     this.#gestures.pickColor?.('start', finger.last, id);
+  }
+
+  /** On a busy device, input can arrive after the timer although it is older. Then this isn't a long press. */
+  #checkHold(time: number): void {
+    const state = this.#state;
+    if (state.name !== 'picking') return;
+    const { down, last } = this.#fingers.get(state.id)!;
+    const left = down.time + holdTime - time;
+    if (left <= 0) return;
+    this.#gestures.pickColor?.('cancel', last, state.id);
+    this.#state = { ...state, name: 'waiting', isTouch: true };
+    this.#holdTimer = setTimeout(() => this.#hold(state.id), left);
   }
 
   /** Ends a long press that picks a colour. */
