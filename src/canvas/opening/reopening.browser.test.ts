@@ -18,3 +18,12 @@ test.for([
     expect(takeCanvasToReopen('/')).toBeUndefined();
   },
 );
+
+test('a canvas that crashes its tab is reopened only once', () => {
+  const crashAfter = (time: number) => {
+    rememberOpenCanvas('crashing', 'host');
+    vi.advanceTimersByTime(time);
+    return takeCanvasToReopen('/')?.canvasId;
+  };
+  expect([0, 5000, 4000].map(crashAfter)).toEqual(['crashing', 'crashing', undefined]);
+});

@@ -1,16 +1,18 @@
 import type { DrawingPageKind } from '../../brush/model/memory.ts';
 
 /*
- * When a tab is reloaded, it reopens its canvas on the same page. A canvas is remembered only after it has been open
- * for a while: one that crashes its tab must not do so again and again.
+ * When a tab is reloaded, it reopens its canvas on the same page. After that, the canvas is remembered again only once it
+ * has been open for a while: one that crashes its tab must not do so again and again.
  */
 
 const keys = { host: 'zenvo.open_canvas', own: 'zenvo.open_canvas_on_own_page' } as const;
 const stableMs = 5000;
+let reopenedId: string | undefined;
 
 /** Call the returned function when the canvas closes. */
 export function rememberOpenCanvas(canvasId: string, pageKind: DrawingPageKind): () => void {
-  const timer = setTimeout(() => sessionStorage.setItem(keys[pageKind], canvasId), stableMs);
+  const remember = () => sessionStorage.setItem(keys[pageKind], canvasId);
+  const timer = setTimeout(remember, canvasId === reopenedId ? stableMs : 0);
   return () => {
     clearTimeout(timer);
     sessionStorage.removeItem(keys[pageKind]);
@@ -26,6 +28,7 @@ export function takeCanvasToReopen(
 ): { readonly canvasId: string; readonly pageKind: DrawingPageKind } | undefined {
   const [host, last] = [take('host'), take('own')];
   const own = /^\/canvas\/([^/]+)\/?$/.exec(path)?.[1] ?? last;
+  reopenedId = own ?? host ?? undefined;
   if (own) return { canvasId: own, pageKind: 'own' };
   return host ? { canvasId: host, pageKind: 'host' } : undefined;
 }
