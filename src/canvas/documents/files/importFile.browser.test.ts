@@ -157,6 +157,12 @@ test.each<readonly [string, string, () => Blob | Promise<Blob>, string]>([
     '图片已损坏',
   ],
   [
+    'a project with some wrong pixels',
+    'a.zenva',
+    () => project({ 'layers/files/a.png': paint.slice().fill(7, -40, -30) }),
+    '图片已损坏',
+  ],
+  [
     'a project of 9000 pixels',
     'a.zenva',
     () => project({ 'manifest.json': json({ canvasWidth: 9000, canvasHeight: 9 }) }),

@@ -1,4 +1,5 @@
 import { readBytes, readFile, writeFile } from '../../../core/files.ts';
+import { isIntactPng } from '../../../core/pixels/png.ts';
 import { Problem } from '../../../core/problem.ts';
 import { answerTask } from '../../../core/task.ts';
 import { openZip, writeZip } from '../../../core/zip.ts';
@@ -11,8 +12,15 @@ export type ArchiveTask =
   | {
       readonly action: 'extract';
       readonly path: string;
-      readonly files: readonly { readonly name: string; readonly to: string }[];
+      readonly files: readonly ExtractedFile[];
     };
+
+export interface ExtractedFile {
+  readonly name: string;
+  readonly to: string;
+  /** A layer's picture. If it is damaged, the import fails. */
+  readonly isLayer?: boolean;
+}
 
 export interface ArchiveEntry {
   readonly name: string;
@@ -42,9 +50,12 @@ async function work(task: ArchiveTask): Promise<ArchiveTexts | Blob> {
   if (task.action === 'extract') {
     const size = task.files.reduce((sum, { name }) => sum + (archive.get(name)?.size ?? 0), 0);
     if (size > largestGrowth + file.size * highestRatio) throw new Problem('文件过大，无法导入');
-    for (const { name, to } of task.files) {
-      const entry = archive.get(name);
-      if (entry) await writeFile(to, await entry.read());
+    for (const { name, to, isLayer } of task.files) {
+      const bytes = await archive.get(name)?.read();
+      if (!bytes) continue;
+      // It may have been damaged before it was packed.
+      if (isLayer && !isIntactPng(bytes)) throw new Problem('工程文件中的图层图片已损坏，无法导入');
+      await writeFile(to, bytes);
     }
     return [];
   }

@@ -30,7 +30,7 @@ import { loadAiState, readAiState, saveAiState } from '../../../ai/aiState.ts';
 import { makeCanvas } from '../canvasLifecycle.ts';
 import { CanvasDocumentMeta, CanvasStorage } from '../canvasList.ts';
 import { checkImportLimits } from './importLimits.ts';
-import type { ArchiveEntry, ArchiveTask, ArchiveTexts } from './projectArchive.ts';
+import type { ArchiveEntry, ArchiveTask, ArchiveTexts, ExtractedFile } from './projectArchive.ts';
 // Inline, so that exporting works offline and after an app update.
 // oxlint-disable-next-line import/default
 import ProjectArchive from './projectArchive.ts?worker&inline';
@@ -213,13 +213,13 @@ export async function importProjectArchive(path: string): Promise<string> {
   checkImportLimits({ width, height }, stack.layers.length, painted.length);
 
   const canvas = await makeCanvas(async (id) => {
-    const files: { readonly name: string; readonly to: string }[] = [];
+    const files: ExtractedFile[] = [];
     const take = (logicalKey: string, to?: string): string | undefined => {
       const resource = resourceEntries.find((candidate) => candidate.logicalKey === logicalKey);
       const place = resource && safePlace(resource.archivePath);
       if (!place) return undefined;
       const stored = to ?? `${imageFolderOf(id)}/${place}`;
-      files.push({ name: resource.archivePath, to: resolveStoredPath(stored) });
+      files.push({ name: resource.archivePath, to: resolveStoredPath(stored), isLayer: to !== undefined });
       return stored;
     };
     const layers = uniqueLayers(stack.layers).map(({ layer, storedId }) => ({
@@ -295,14 +295,13 @@ function uniqueLayers(stored: readonly JsonMap[]) {
   });
 }
 
-/** A layer without a picture in the archive is empty. A broken picture fails the import. */
+/** A layer without a picture in the archive is empty. */
 async function checkPicture(layer: LayerInfo): Promise<LayerInfo> {
-  const { imagePath, smartSourcePath } = layer;
+  const { smartSourcePath } = layer;
   const hasSource = smartSourcePath !== undefined && (await fileExists(resolveStoredPath(smartSourcePath)));
   const kept = { ...layer, ...(!hasSource && { smartSourcePath: undefined, smartSourceLive: false }) };
-  if (!imagePath || !(await fileExists(resolveStoredPath(imagePath)))) return LayerInfo.withoutPixels(kept);
   const png = await findLayerPng(layer);
-  if (!png) throw new Problem('工程文件中的图层图片已损坏，无法导入');
+  if (!png) return LayerInfo.withoutPixels(kept);
   checkImportLimits(png, 1);
   return { ...kept, imageWidth: png.width, imageHeight: png.height };
 }
