@@ -255,6 +255,13 @@ describe.each(places)('on the page of %s,', (place) => {
     const { left, top, width, height } = button('颜色').element().getBoundingClientRect();
     await swipe([left + width / 2, top + height / 2], at(150, 150));
     await expect.poll(boundsNow).toEqual([[100, 100, 100, 100]]);
+    await expect.element(button('撤销')).toBeEnabled();
+    // Undo takes back a drop that still spreads, not the one before.
+    await engine.tools.selection.selectRectangle({ left: 20, top: 20, width: 50, height: 50 }, 'replace');
+    await swipe([left + width / 2, top + height / 2], at(45, 45));
+    await button('撤销').click();
+    await expect.element(button('重做')).toBeEnabled();
+    expect(await boundsNow()).toEqual([[100, 100, 100, 100]]);
   });
 
   test('an AI result gets its own layer in one undo step, and is marked as AI-generated', async () => {
@@ -269,9 +276,19 @@ describe.each(places)('on the page of %s,', (place) => {
     await engine.tools.document.undo();
     expect(await boundsNow()).toHaveLength(1);
     await engine.tools.document.redo();
+    // An undone merge leaves no mark on the layer below.
+    await button('图层').click();
+    await button('AI 生成图层').click();
+    await button('向下合并').click();
+    await expect.poll(boundsNow).toHaveLength(1);
+    await button('撤销').click();
+    await expect.poll(boundsNow).toHaveLength(2);
     await leave();
     const { layers } = (await loadCanvasLayers(canvasId))!;
-    expect(layers).toMatchObject([{ name: '图层 1' }, { name: 'AI 生成图层', isAiGenerated: true }]);
+    expect(layers).toMatchObject([
+      { name: '图层 1', isAiGenerated: false },
+      { name: 'AI 生成图层', isAiGenerated: true },
+    ]);
   });
 
   test('on a tablet, the document makes room for the AI panel on the left, wherever it was moved', async () => {

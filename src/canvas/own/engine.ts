@@ -45,6 +45,8 @@ export class ChannelEngine implements DrawingEngine {
   #warping: Promise<void> | undefined;
   #newestMatrix: Matrix3 | undefined;
   #filling: Promise<void> | undefined;
+  /** Fills needn't show how the colour spreads. */
+  #isHurried = false;
 
   constructor(size: Size) {
     this.#size = size;
@@ -227,8 +229,14 @@ export class ChannelEngine implements DrawingEngine {
       },
       snapshot: () => this.#reader.snapshot(),
       save: (...request) => this.#reader.save(...request),
-      undo: () => sdk.undo(),
-      redo: () => sdk.redo(),
+      undo: async () => {
+        await this.#finishFills();
+        await sdk.undo();
+      },
+      redo: async () => {
+        await this.#finishFills();
+        await sdk.redo();
+      },
       workImage: (width, height) => this.#reader.workImage({ width, height }),
       thumbnail: (layerId, side) => this.#reader.thumbnail(layerId, side),
     },
@@ -244,10 +252,16 @@ export class ChannelEngine implements DrawingEngine {
         return layerId;
       },
       copyLayer: async (layerId) => this.#reader.inheritAi(layerId, await sdk.copyLayer(layerId)),
-      deleteLayers: (layerIds) => this.#canvas.deleteLayers(layerIds),
+      deleteLayers: (layerIds) => {
+        for (const id of layerIds) this.#reader.forgetMerge(id);
+        return this.#canvas.deleteLayers(layerIds);
+      },
       clearLayer: (layerId) => sdk.clearLayer(layerId),
-      mergeLayerDown: async (sourceId, targetId) =>
-        this.#reader.inheritAi(sourceId, await this.#canvas.mergeLayerDown(sourceId, targetId)),
+      mergeLayerDown: async (sourceId, targetId) => {
+        const merged = await this.#canvas.mergeLayerDown(sourceId, targetId);
+        this.#reader.merge(sourceId, merged);
+        return merged;
+      },
       moveLayers: async (layerIds, above) => {
         if (above !== undefined) return sdk.moveLayersPosition(layerIds, above);
         // The engine can only move layers above another one. So the others move above these.
@@ -325,7 +339,8 @@ export class ChannelEngine implements DrawingEngine {
             return sdk.floodfillAtPoint(place.x, place.y, color, { tolerance: 32, extension, lid, cross });
           };
           await sdk.openFloodfillPreview();
-          await spreadColor(this.#size, fill).finally(() => sdk.closeFloodfillPreview());
+          const show = (growth: number) => !this.#isHurried && fill(growth);
+          await spreadColor(this.#size, show).finally(() => sdk.closeFloodfillPreview());
           await fill(0);
         })();
         return this.#filling;
@@ -352,6 +367,13 @@ export class ChannelEngine implements DrawingEngine {
       look: (point, reach) => this.#reader.look(this.#viewport, point, reach),
     },
   };
+
+  /** A fill counts at once, though its colour spreads for a moment. */
+  async #finishFills(): Promise<void> {
+    this.#isHurried = true;
+    await this.#filling?.catch(() => undefined);
+    this.#isHurried = false;
+  }
 
   #later(work: Promise<void>): void {
     work.catch((error: unknown) => AppLogger.error('[画布][ChannelEngine] 作品回放未能开启', error));

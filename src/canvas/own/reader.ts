@@ -52,6 +52,8 @@ export class DocumentReader {
   /** Cached, since each one needs a picture of the whole layer. */
   readonly #thumbnails = new Map<number, Thumbnail>();
   readonly aiLayers = new Set<number>();
+  /** The layers that became AI layers because another one was merged into them, by the id of that one. */
+  readonly #mergedInto = new Map<number, number>();
   #picked: { readonly changes: number; readonly picture: Promise<Pixels> } | undefined;
 
   constructor(size: Size, canvas: NativeCanvasController) {
@@ -74,19 +76,35 @@ export class DocumentReader {
       case 'layerCreated':
       case 'strokeEnded':
         this.#versions.set(data.layerId, this.#versionOf(data.layerId) + 1);
+        // If the layer was merged, this is an undo.
+        if (type === 'layerCreated') this.aiLayers.delete(this.#mergedInto.get(data.layerId)!);
         break;
       case 'layerDeleted':
         this.#deletions += 1;
+        if (this.#mergedInto.has(data.layerId)) this.aiLayers.add(this.#mergedInto.get(data.layerId)!);
         break;
       case 'undoRedoChanged':
         this.#changes += 1;
     }
   }
 
-  /** The engine only knows pixels, so copies and merged layers join by this. Undo doesn't revert it. */
+  /** The engine only knows pixels, so copies join by this. */
   inheritAi(from: number, to: number): number {
     if (this.aiLayers.has(from)) this.aiLayers.add(to);
     return to;
+  }
+
+  /** Undo and redo of a merge are known by the merged layer, which appears or disappears again. */
+  merge(source: number, target: number): void {
+    this.forgetMerge(source);
+    if (!this.aiLayers.has(source) || this.aiLayers.has(target)) return;
+    this.#mergedInto.set(source, target);
+    this.aiLayers.add(target);
+  }
+
+  /** Call this before a layer is deleted. */
+  forgetMerge(layerId: number): void {
+    this.#mergedInto.delete(layerId);
   }
 
   #versionOf(layerId: number): number {
