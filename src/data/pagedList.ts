@@ -97,10 +97,14 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
     const ownerId = this.owner && ref.watch(this.owner);
     if (this.owner && !ownerId) return { ...loadingList, isLoading: false };
     queueMicrotask(() => {
-      // What is shown already changes without a spinner.
-      if (ref.isCurrent) void this.refresh({ isSilent: this.state.items.length > 0 });
+      if (ref.isCurrent) this.start();
     });
     return this.firstState();
+  }
+
+  protected start(): void {
+    // What is shown already changes without a spinner.
+    void this.refresh({ isSilent: this.state.items.length > 0 });
   }
 
   /** Shown until the first page arrives. */

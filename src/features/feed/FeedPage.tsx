@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, type ReactNode } from 'react';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { RecommendTracker } from '../../community/works/recommendTracker.ts';
 import { reportItem, reviewStatusOf, WorkCard, workCardHeight } from '../../community/works/WorkCard.tsx';
@@ -12,6 +12,7 @@ import { useSelected, useValue } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { lazyPart } from '../../ui/onDemand.tsx';
 import { EmptyView, PagedList } from '../../ui/PagedList.tsx';
+import { useIsCovered } from '../../ui/PageStackView.tsx';
 import { ScrollArea, useScroller } from '../../ui/ScrollArea.tsx';
 import { useLayout } from '../../ui/theme.ts';
 import { bannerControllerProvider, HomeBannerSection } from './Banners.tsx';
@@ -19,6 +20,7 @@ import styles from './FeedPage.module.css';
 import { homeFollowAvatarControllerProvider, HomeFollowAvatarRow } from './FollowAvatars.tsx';
 import type { HomeFeedType } from './feedCache.ts';
 import { homeFeedControllerProvider } from './homeFeeds.ts';
+import { forgetHomePlace, homePlaceProvider, rememberHomePlace } from './homePlace.ts';
 import { latestFeedHighlightControllerProvider } from './latestFeedHighlight.ts';
 
 /** Fires when the home tab is tapped while it is open: the feed scrolls to its top and reloads. */
@@ -63,6 +65,7 @@ export function FeedPage({ type, isShown, onShow }: FeedPageProps) {
   return (
     <ScrollArea onRefresh={refresh} isRefreshing={list.isRefreshing}>
       {isShown && <ScrollToTop onRefresh={refresh} />}
+      {isShown && <PlaceKeeper type={type} />}
       <div className={styles.top}>{type === 'follow' ? <HomeFollowAvatarRow /> : <HomeBannerSection />}</div>
       {type === 'latest' && <LatestFeedFeedback works={list.items} isShown={isShown} onShow={onShow} />}
       <PagedList
@@ -115,6 +118,25 @@ function ScrollToTop({ onRefresh }: { readonly onRefresh: () => Promise<void> })
     scroller.scrollTo({ top: 0, behavior: 'smooth' });
   });
   useEffect(() => AppEventBus.listen(homeTabTapped, () => refresh()), []);
+  return null;
+}
+
+/** Keeps the place for a reload while another page covers this one. */
+function PlaceKeeper({ type }: Pick<FeedPageProps, 'type'>) {
+  const scroller = useScroller();
+  const isCovered = useIsCovered();
+  useLayoutEffect(() => {
+    const place = container.read(homePlaceProvider);
+    if (!scroller || place?.type !== type) return;
+    scroller.scrollTo({ top: place.scrollTop, behavior: 'instant' });
+    container.invalidate(homePlaceProvider);
+  }, [scroller, type]);
+  useEffect(() => {
+    if (!scroller) return;
+    const feed = container.read(homeFeedControllerProvider(type));
+    if (isCovered) rememberHomePlace({ type, scrollTop: scroller.scrollTop, feed });
+    else forgetHomePlace();
+  }, [scroller, isCovered, type]);
   return null;
 }
 

@@ -14,6 +14,7 @@ import followTip from '../../assets/follow-tip.svg';
 import { TrackingService } from '../../core/analytics.ts';
 import { openLocation } from '../../core/navigation.ts';
 import { clamp } from '../../core/pixels/geometry.ts';
+import { container } from '../../core/state.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import { useShowBottomBar } from '../../ui/HideOnScrollBottomBar.tsx';
 import { pageAt, slideTo } from '../../ui/slide.ts';
@@ -21,6 +22,7 @@ import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { FeedPage } from './FeedPage.tsx';
 import styles from './HomePage.module.css';
 import type { HomeFeedType } from './feedCache.ts';
+import { homePlaceProvider } from './homePlace.ts';
 
 const tabs: readonly { readonly type: HomeFeedType; readonly label: string }[] = [
   { type: 'latest', label: '最新' },
@@ -41,7 +43,7 @@ export function HomePage() {
 
 function HomeFeeds() {
   const isMember = useSelected(authControllerProvider, isLoggedIn);
-  const [selected, setSelected] = useState<HomeFeedType>('latest');
+  const [selected, setSelected] = useState(() => container.read(homePlaceProvider)?.type ?? 'latest');
   const [opened, setOpened] = useState<readonly HomeFeedType[]>([selected]);
   if (!opened.includes(selected)) setOpened([...opened, selected]);
   const track = useRef<HTMLDivElement>(null);

@@ -10,10 +10,11 @@ import {
 } from '../../community/works/works.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
-import { controllerProvider, family } from '../../core/state.ts';
+import { container, controllerProvider, family } from '../../core/state.ts';
 import { hasMore, type PagedListState } from '../../data/pagedList.ts';
 import { parsePage, type ApiResult, type Cursor, type CursorPage } from '../../data/repository.ts';
 import { readFeed, saveFeed, type HomeFeedType } from './feedCache.ts';
+import { homePlaceProvider } from './homePlace.ts';
 
 const limit = 20;
 
@@ -26,10 +27,12 @@ class HomeFeedController extends WorkListController {
   readonly #type: HomeFeedType;
   #userId: number | undefined;
   /** Identifies one pass through the recommended feed, starting at its first page. */
-  #requestId = '';
+  #requestId: string = crypto.randomUUID();
   #isFirstPage = true;
   /** The next refresh loads at least this many works. */
   #shownCount = 0;
+  /** Shows what it had before a reload. */
+  #isRestored = false;
 
   constructor(type: HomeFeedType) {
     super({ tag: '首页瀑布流', name: 'HomeFeedController', subject: `类型: ${type}` });
@@ -53,10 +56,18 @@ class HomeFeedController extends WorkListController {
   }
 
   protected override firstState(): PagedListState<WorkViewModel> {
+    const place = container.read(homePlaceProvider);
+    this.#isRestored = place?.type === this.#type;
+    if (place && this.#isRestored) return place.feed;
     const shown = this.#userId === undefined || this.owner ? undefined : guestFeeds.get(this.#type);
     guestFeeds.delete(this.#type);
     this.#shownCount = shown?.items.length ?? 0;
     return shown ?? super.firstState();
+  }
+
+  protected override start(): void {
+    // The recommended feed would come in another order.
+    if (!this.#isRestored) super.start();
   }
 
   protected override async fetchWorks(cursor: Cursor | undefined): Promise<ApiResult<CursorPage<Work>>> {

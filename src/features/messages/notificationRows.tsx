@@ -111,7 +111,8 @@ export function FollowNotificationRow({ item }: ItemProps) {
           <UserFollowButton
             userId={item.actorId}
             followState={item.followState ?? 'none'}
-            isFollower
+            isFollower={item.followState !== 'followed'}
+            label="回关"
             isCompact
             width={80}
           />

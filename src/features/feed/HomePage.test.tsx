@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { page as screen } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { signInByPhone } from '../../account/testPerson.ts';
+import { authControllerProvider } from '../../account/session/authController.ts';
+import { publishTestWork } from '../../community/works/testWork.ts';
+import { pages } from '../../core/navigation.ts';
+import { container } from '../../core/state.ts';
+import '../../data/testService.ts';
+import { AppScreen } from '../../ui/AppScreen.tsx';
+import '../../ui/theme.css';
+import { HomePage } from './HomePage.tsx';
+
+test('after a reload while a work is open, the home page is where it was', async () => {
+  await screen.viewport(390, 500);
+  await signInByPhone();
+  const names = Array.from({ length: 8 }, (_, index) => `${crypto.randomUUID().slice(0, 8)}第${index}幅`);
+  for (const name of names) await publishTestWork(name);
+  const start = async () => {
+    pages.replaceAll({ content: <HomePage /> }, '/');
+    return render(<AppScreen />);
+  };
+  const topOf = (name: string) => screen.getByRole('heading', { name }).element().getBoundingClientRect().top;
+  const before = await start();
+  const last = screen.getByRole('heading', { name: names[0]! });
+  await expect.element(screen.getByRole('heading', { name: names[7]! })).toBeVisible();
+  last.element().scrollIntoView({ block: 'center' });
+  const top = topOf(names[0]!);
+  const openWork = () => pages.push({ content: '作品' }, '/work-detail/1');
+  openWork();
+  await expect.element(screen.getByText('作品', { exact: true })).toBeVisible();
+
+  await before.unmount();
+  container.clear();
+  await container.ready(authControllerProvider);
+  await start();
+  openWork();
+  pages.back(() => undefined);
+  await expect.element(last).toBeInViewport();
+  // Cards further up haven't been measured yet.
+  expect(Math.abs(topOf(names[0]!) - top)).toBeLessThan(20);
+});
