@@ -92,11 +92,84 @@ function backdropOf(layer: Layer, stack: Stack, seen: Surface, rect: Rect): Surf
   return backdrop;
 }
 
-/** Hides faint layers: they are sketches to draw over, unless there is nothing else. */
+/**
+ * Lines don't end at sketches: faint layers, unless there is nothing else, and those drawn over in ink. Of the latter,
+ * only what closes gaps in the ink stays.
+ */
 function withoutSketches(layers: readonly Layer[], own: Layer): readonly Layer[] {
   const isFaint = (layer: Layer) => layer !== own && layer.opacity < 0.5;
-  if (!layers.some((layer) => layer !== own && !isFaint(layer) && isSeen(layer))) return layers;
-  return layers.map((layer) => (isFaint(layer) && isSeen(layer) ? { ...layer, isHidden: true } : layer));
+  const hasOthers = layers.some((layer) => layer !== own && !isFaint(layer) && isSeen(layer));
+  return layers.map((layer, i) => {
+    if (layer === own || !isSeen(layer)) return layer;
+    const ink = layers.slice(i + 1).find((higher) => isSeen(higher) && retraces(higher, layer));
+    if (ink) return { ...layer, surface: gapsIn(ink.surface, layer.surface) };
+    return hasOthers && isFaint(layer) ? { ...layer, isHidden: true } : layer;
+  });
+}
+
+/** The parts of a sketch that connect two ends of ink lines. */
+function gapsIn({ words: ink }: Surface, sketch: Surface): Surface {
+  const { width, height, words } = sketch;
+  const gaps = new Surface(width, height);
+  const longest = Math.max(8, Math.ceil(Math.max(width, height) / 100));
+  const distance = (i: number, step: number) => {
+    for (let n = 1; n < longest; n += 1) if (ink[i + n * step]! >>> 24 > 127) return n;
+    return longest;
+  };
+  const isGap = (i: number, along: number, across: number) =>
+    distance(i, along) + distance(i, -along) <= longest &&
+    distance(i, across) + distance(i, -across) > longest;
+  for (const tile of sketch.tilesIn(sketch.whole).filter((one) => !sketch.isBlank(one))) {
+    const rect = sketch.tileRect(tile);
+    for (let y = rect.top; y < rect.top + rect.height; y += 1) {
+      for (let x = rect.left, i = y * width + x; x < rect.left + rect.width; x += 1, i += 1) {
+        if (words[i]! >>> 24 === 0 || ink[i]! >>> 24 > 127) continue;
+        if (
+          isGap(i, 1, width) ||
+          isGap(i, width, 1) ||
+          isGap(i, width + 1, width - 1) ||
+          isGap(i, width - 1, width + 1)
+        ) {
+          gaps.words[i] = words[i]!;
+          gaps.touch({ left: x, top: y, width: 1, height: 1 });
+        }
+      }
+    }
+  }
+  return gaps;
+}
+
+/** Whether most of a layer lies beside darker lines of a higher one. Looks at a few hundred places. */
+function retraces({ surface: lines, opacity }: Layer, sketch: Layer): boolean {
+  const { width, height } = lines;
+  const near = Math.max(3, Math.max(width, height) / 100);
+  let [painted, retraced] = [0, 0];
+  for (let n = 1; n < 40_000 && painted < 400; n += 1) {
+    // These steps spread the places evenly.
+    const [x, y] = [((n * 0.754_877_67) % 1) * width, ((n * 0.569_840_29) % 1) * height];
+    const own = darknessAt(sketch.surface, x, y) * sketch.opacity;
+    if (own < 12) continue;
+    painted += 1;
+    let darkest = darknessAt(lines, x, y);
+    let clear = 0;
+    for (let turn = 0; turn < 8; turn += 1) {
+      const [dx, dy] = [Math.cos((turn * Math.PI) / 4), Math.sin((turn * Math.PI) / 4)];
+      for (let far = 2; far <= near; far += 2)
+        darkest = Math.max(darkest, darknessAt(lines, x + dx * far, y + dy * far));
+      // Unlike areas, lines have free space beside them.
+      if (darknessAt(lines, x + dx * 3 * near, y + dy * 3 * near) < 12) clear += 1;
+    }
+    if (darkest * opacity > 1.1 * own && clear > 4) retraced += 1;
+  }
+  return retraced > 0.6 * painted;
+}
+
+/** From 0 to 255. */
+function darknessAt({ width, height, words }: Surface, x: number, y: number): number {
+  if (x < 0 || y < 0 || x >= width || y >= height) return 0;
+  const word = words[Math.floor(y) * width + Math.floor(x)]!;
+  const light = (word & 255) + ((word >>> 8) & 255) + ((word >>> 16) & 255);
+  return ((word >>> 24) * (765 - light)) / 765;
 }
 
 /** Has 1 where another layer has paint. */

@@ -381,6 +381,30 @@ test('a fill looks the same above soft lines as below them, and ignores a sketch
   expect(difference(below!, aboveTwice)).toBeLessThan(4);
 });
 
+test('a fill runs across a sketch that was drawn over in ink, but not through gaps that the sketch closes', async () => {
+  const { document, fill, layers } = engine.engine.tools;
+  const drawn = readPng(softLines(40, 100))!;
+  for (let y = 40; y < 100; y += 1) drawn.data.fill(0, y * 800, y * 800 + 240);
+  const sketch = await layers.createLayerWithImage(writePng(drawn));
+  await layers.setLayerOpacity(sketch, 0.6);
+  const ink = readPng(softLines(100))!;
+  ink.data.fill(0, 46 * 800, 52 * 800);
+  await layers.createLayerWithImage(writePng(ink));
+  const flats = await layers.createLayer();
+  for (const color of [0, 200] as const) {
+    await fill.drop(20, 50, [250, color, 0]);
+    const { data } = readPng(await document.workImage(200, 100))!;
+    const colorAt = (x: number) => [...data.subarray((20 * 200 + x) * 4, (20 * 200 + x) * 4 + 3)];
+    expect([20, 40, 90, 150].map(colorAt)).toEqual([
+      [250, color, 0],
+      [250, color, 0],
+      [250, color, 0],
+      [255, 255, 255],
+    ]);
+  }
+  expect(await paintOf(flats)).toMatchObject({ left: 0 });
+});
+
 test('the preview of a fill stays a preview, even after another command', async () => {
   const { call } = engine;
   const fill = { x: 60, y: 60, tolerance: 32, extension: 0, color: [1, 2, 3], lid: layerId };
