@@ -35,7 +35,20 @@ const firstScripts = [
 // Slow machines would print it for every worker.
 const checks = { bundlerTimings: false };
 
+/** Styles give sizes of text in pixels. In rem, they follow the text size that people set in their browser. */
+const textInRem = {
+  postcssPlugin: 'text-in-rem',
+  Declaration(declaration: { prop: string; value: string }) {
+    if (!/^(font|font-size|line-height|--font-\d+)$/.test(declaration.prop)) return;
+    declaration.value = declaration.value.replaceAll(
+      /([\d.]+)px/g,
+      (_, pixels) => `${Number(pixels) / 16}rem`,
+    );
+  },
+};
+
 export default defineConfig({
+  css: { postcss: { plugins: [textInRem] } },
   plugins: [react(), singleIcons(), readAhead('/src/readAhead.ts', '/index.html'), compressed()],
   // Loaded on demand: what the development server only finds then, it reloads the page for.
   optimizeDeps: { include: ['ag-psd', 'mediabunny'] },

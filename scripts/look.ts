@@ -36,6 +36,8 @@ import { placeOf } from './mainRoad/person.ts';
  *   PERSON  signs somebody in, with a phone number. The session and the drawings stay for the next run. Each size has
  *           its own account and device, so that the same steps work on all of them. Without PERSON: a new guest
  *   SIZE    phone, tablet, or a size like 844x390; several with commas (default: phone,tablet)
+ *   TEXT    the browser's text size (default: 16)
+ *   COLOURS forced, or more for more contrast
  *   APP     address of the app (default: http://localhost:3000)
  *   OUT     folder for the screenshots (default: /tmp/look)
  *   FRESH   1 shows the privacy terms and the question about notifications, which are otherwise answered already
@@ -44,6 +46,8 @@ const {
   APP = 'http://localhost:3000',
   SIZE = 'phone,tablet',
   OUT = '/tmp/look',
+  TEXT = '16',
+  COLOURS,
   PERSON,
   FRESH,
 } = process.env;
@@ -159,7 +163,9 @@ async function look(size: string): Promise<void> {
   const profile = PERSON && join(OUT, 'people', `${PERSON}-${size}-${new URL(APP).host.replace(':', '-')}`);
   const context = await chromium.launchPersistentContext(profile ?? '', {
     executablePath: browserPath(),
-    args: quietBrowserArgs,
+    args: [...quietBrowserArgs, `--blink-settings=defaultFontSize=${TEXT}`],
+    ...(COLOURS === 'forced' && { forcedColors: 'active' }),
+    ...(COLOURS === 'more' && { contrast: 'more' }),
     viewport: viewportOf(size),
     hasTouch: true,
     locale: 'zh-CN',

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page as screen } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AppButton } from './AppButton.tsx';
+import './theme.css';
 
 test('the second tap of a double tap does nothing, also when the button has changed', async () => {
   const first = vi.fn();
@@ -20,4 +21,17 @@ test('the second tap of a double tap does nothing, also when the button has chan
   expect(second).not.toHaveBeenCalled();
   tap(1500);
   expect(second).toHaveBeenCalledOnce();
+});
+
+test("text follows the browser's text size", async () => {
+  await render(
+    <p style={{ font: 'var(--font-14)' }}>
+      作品 <AppButton fontSize={12}>发送</AppButton>
+    </p>,
+  );
+  const root = document.documentElement;
+  root.style.fontSize = '200%';
+  const sizeOf = (text: string) => getComputedStyle(screen.getByText(text).element()).fontSize;
+  expect([sizeOf('作品'), sizeOf('发送')]).toEqual(['28px', '24px']);
+  root.style.fontSize = '';
 });

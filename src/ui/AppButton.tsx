@@ -59,7 +59,7 @@ export function AppButton({
     ...(width !== undefined && { flex: 'none', width: 'fit-content', minWidth: width }),
     height,
     borderRadius: cornerRadius,
-    fontSize,
+    fontSize: `${fontSize / 16}rem`,
     fontWeight,
     '--given-ink': textColor,
     '--disabled-back': disabledBackgroundColor,

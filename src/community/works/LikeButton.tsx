@@ -45,7 +45,7 @@ export function LikeButton({
     '--size': `${iconSize}px`,
     '--active': activeColor,
     '--count-color': countColor,
-    fontSize: countFontSize,
+    fontSize: `${countFontSize / 16}rem`,
   } as CSSProperties;
   const text =
     labelBuilder?.(isActive) ?? (count > 0 || (showZero && count === 0) ? countFormatter(count) : '');

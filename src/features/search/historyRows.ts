@@ -3,7 +3,8 @@ let context: OffscreenCanvasRenderingContext2D | undefined;
 /** The width of a line of text in the app's regular font, in pixels. */
 export function textWidth(text: string, fontSize: number): number {
   context ??= new OffscreenCanvas(1, 1).getContext('2d')!;
-  context.font = `400 ${fontSize}px ${getComputedStyle(document.body).fontFamily}`;
+  const { fontSize: rem } = getComputedStyle(document.documentElement);
+  context.font = `400 ${(fontSize / 16) * Number.parseFloat(rem)}px ${getComputedStyle(document.body).fontFamily}`;
   return Math.ceil(context.measureText(text).width);
 }
 
