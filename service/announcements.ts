@@ -42,8 +42,8 @@ const style = `
   * { box-sizing: border-box; }
   body {
     margin: 0 auto;
-    max-width: 720px;
-    padding: 24px max(20px, env(safe-area-inset-right)) calc(32px + env(safe-area-inset-bottom));
+    max-width: 704px;
+    padding: 24px max(16px, env(safe-area-inset-right)) calc(32px + env(safe-area-inset-bottom));
     color: #111111;
     background: #ffffff;
     font: 400 16px/1.75 'PingFang SC', 'Noto Sans CJK SC', 'Noto Sans SC', 'Microsoft YaHei', system-ui, sans-serif;

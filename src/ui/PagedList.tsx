@@ -51,7 +51,7 @@ export function PagedList<T>({
   showsReason,
   ...waterfall
 }: PagedListProps<T>) {
-  const isPlain = waterfall.columns === 1;
+  const isPlain = waterfall.isRows || waterfall.columns === 1;
   useRefreshFailure(list);
   useRecovery(list, onRefresh, onLoadMore);
   if (list.items.length === 0) {

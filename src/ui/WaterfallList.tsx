@@ -26,6 +26,8 @@ export interface WaterfallListProps<T> {
   readonly columns?: number | undefined;
   /** In pixels. */
   readonly gap?: number;
+  /** One column of rows with lines between them, as for people. */
+  readonly isRows?: boolean | undefined;
 }
 
 /** Items this far above and below the screen are drawn too, in pixels. */
@@ -53,8 +55,9 @@ export function WaterfallList<T>({
   keyOf,
   heightOf,
   children,
-  columns: givenColumns,
-  gap = 8,
+  isRows = false,
+  columns: givenColumns = isRows ? 1 : undefined,
+  gap = isRows ? 1 : 8,
 }: WaterfallListProps<T>) {
   const layout = useLayout();
   const columns = givenColumns ?? feedColumnCount(layout);
@@ -73,7 +76,13 @@ export function WaterfallList<T>({
 
   const look = { '--columns': columns, '--gap': `${gap}px`, height: Math.max(0, ...cells.map(endOf)) };
   return (
-    <div ref={list} role="list" className={styles.list} style={look as CSSProperties}>
+    <div
+      ref={list}
+      role="list"
+      className={styles.list}
+      data-rows={isRows || undefined}
+      style={look as CSSProperties}
+    >
       {cells.map(
         (cell, index) =>
           isNear(cell) && (

@@ -163,5 +163,5 @@ const keptItems = (role: RoleListItem) => [
 const ownItems = (role: RoleListItem) => [
   { label: role.cocreateEnabled ? '关闭角色共创' : '开启角色共创', act: () => askToToggleCocreate(role) },
   { label: role.isPrivate ? '取消私密' : '设为私密', act: () => askToTogglePrivacy(role) },
-  { label: '移除角色', act: () => askToRemoveRole(role) },
+  { label: '移除角色', isDanger: true, act: () => askToRemoveRole(role) },
 ];

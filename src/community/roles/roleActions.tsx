@@ -97,12 +97,13 @@ interface OwnerAction {
   /** The analytics event. */
   readonly event: string;
   readonly target?: string;
+  readonly isDanger?: boolean;
   readonly act: () => Promise<ApiResult<RoleListItem>>;
 }
 
 async function askAndDo({ roleId }: RoleListItem, action: OwnerAction): Promise<void> {
-  const { title, content, done, event, target, act } = action;
-  if (!(await showConfirmDialog({ title, content, cancelButtonType: 'light' }))) return;
+  const { title, content, done, event, target, isDanger = false, act } = action;
+  if (!(await showConfirmDialog({ title, content, isDanger, cancelButtonType: 'light' }))) return;
   const role = await submit({ problem: '操作失败，请重试' }, async () => {
     const result = await act();
     TrackingService.track(event, {
@@ -124,6 +125,7 @@ export const askToRemoveRole = (role: RoleListItem) =>
     content: '已移除角色无法收回',
     done: '已移除角色',
     event: 'role_delete_result',
+    isDanger: true,
     async act() {
       const result = await RoleRepository.removeOwnRole(role.roleId);
       // An unfinished edit is useless now.

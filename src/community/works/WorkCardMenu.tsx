@@ -8,6 +8,7 @@ import styles from './WorkCardMenu.module.css';
 export interface CardMenuItem {
   readonly label: string;
   readonly icon?: ReactNode;
+  readonly isDanger?: boolean;
   readonly act: () => unknown;
 }
 
@@ -72,11 +73,12 @@ export function WorkCardMenuHost({
       {children}
       {isOpen && (
         <div className={styles.menu} role="menu" onClick={() => menus.close()}>
-          {items.map(({ label, icon, act }, index) => (
+          {items.map(({ label, icon, isDanger, act }, index) => (
             <button
               key={label}
               ref={index === items.length - 1 ? bringIntoSight : null}
               role="menuitem"
+              data-danger={isDanger || undefined}
               onClick={() => void act()}
             >
               {icon}

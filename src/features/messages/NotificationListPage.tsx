@@ -90,8 +90,7 @@ export function NotificationListPage({ kind }: { readonly kind: keyof typeof kin
       <ScrollArea onRefresh={list.onRefresh}>
         <PagedList
           {...list}
-          columns={1}
-          gap={0}
+          isRows
           keyOf={keyOf}
           heightOf={rowHeight}
           empty={<EmptyView message={emptyText} picture={emptyPicture} top="20vh" />}

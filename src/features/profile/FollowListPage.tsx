@@ -67,8 +67,7 @@ function People({ userId, kind }: { readonly userId: number; readonly kind: Foll
     <ScrollArea onRefresh={people.onRefresh}>
       <PagedList
         {...people}
-        columns={1}
-        gap={1}
+        isRows
         keyOf={keyOf}
         heightOf={rowHeight}
         empty={

@@ -152,7 +152,7 @@ function OwnCard({ work, index }: { readonly work: WorkViewModel; readonly index
       menu={[
         { label: work.isPinned ? '取消置顶' : '置顶', icon: <MdPushPin />, act: () => togglePin(work) },
         { label: '编辑', icon: <MdEdit />, act: () => openPublishEditor({ workId }) },
-        { label: '删除', icon: <MdDeleteOutline />, act: () => askToDeleteWork(workId) },
+        { label: '删除', icon: <MdDeleteOutline />, isDanger: true, act: () => askToDeleteWork(workId) },
       ]}
     />
   );

@@ -104,7 +104,7 @@ interface Kind<T> {
   readonly heightOf: (layout: Layout, item: T, index: number) => number;
   readonly draw: (item: T, index: number, keyword: string) => ReactNode;
   /** People are shown in rows. */
-  readonly columns?: number;
+  readonly isRows?: boolean;
   readonly recommended: Provider<AsyncValue<readonly T[]>>;
 }
 
@@ -121,7 +121,7 @@ const people: Kind<UserProfile> = {
   keyOf: ({ id }) => id,
   heightOf: () => 85,
   draw: (user, _index, keyword) => <UserRow user={user} keyword={keyword} />,
-  columns: 1,
+  isRows: true,
   recommended: recommendedPeopleProvider,
 };
 
@@ -146,7 +146,7 @@ function SearchResultTabView<T>({ keyword, provider: wanted, kind, onBlocked }: 
   const isWaiting = useSelected(wanted, ({ isLoading }) => isLoading) && provider !== wanted;
   if (provider !== wanted && !isWaiting) setProvider(wanted);
   const hits = usePagedList(provider);
-  const { keyOf, heightOf, draw, columns } = kind;
+  const { keyOf, heightOf, draw, isRows } = kind;
   const { body: answer } = hits.list;
   const isBlocked = answer?.isBlocked === true;
   const settle = useEffectEvent(() => {
@@ -161,8 +161,7 @@ function SearchResultTabView<T>({ keyword, provider: wanted, kind, onBlocked }: 
         {...hits}
         keyOf={keyOf}
         heightOf={(item, index) => heightOf(layout, item, index)}
-        columns={columns}
-        gap={columns === 1 ? 1 : 8}
+        isRows={isRows}
         showsReason
         empty={
           isBlocked ? (
@@ -187,14 +186,13 @@ function SearchEmptyView<T>({ kind }: { readonly kind: Kind<T> }) {
     <>
       <EmptyView message="这里什么都没有呢，换个关键词试试吧~" top="32px" />
       {items.length > 0 && (
-        <section className={styles.recommended} data-plain={kind.columns === 1 || undefined}>
+        <section className={styles.recommended}>
           <h2>推荐</h2>
           <WaterfallList
             items={items}
             keyOf={kind.keyOf}
             heightOf={(item, index) => kind.heightOf(layout, item, index)}
-            columns={kind.columns}
-            gap={kind.columns === 1 ? 1 : 8}
+            isRows={kind.isRows}
           >
             {drawOne}
           </WaterfallList>

@@ -67,8 +67,7 @@ export function BlacklistPage() {
       <ScrollArea onRefresh={blacklist.onRefresh}>
         <PagedList
           {...blacklist}
-          columns={1}
-          gap={1}
+          isRows
           keyOf={keyOf}
           heightOf={rowHeight}
           empty={<EmptyView message="暂无拉黑用户" top="20vh" />}
