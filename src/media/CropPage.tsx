@@ -5,6 +5,7 @@ import { readFile, writeFile } from '../core/files.ts';
 import { AppLogger } from '../core/log.ts';
 import { showOverlayToast } from '../ui/notices.tsx';
 import { usePage } from '../ui/PageStackView.tsx';
+import { tellStillPictures } from './animations.ts';
 import styles from './CropPage.module.css';
 import { temporaryFolder } from './pickMedia.ts';
 
@@ -46,6 +47,7 @@ export function CropPage({ path, options }: CropPageProps) {
       if (!isWanted) return;
       url = URL.createObjectURL(file);
       setSource(url);
+      void tellStillPictures([path], true);
     };
     open().catch(() => {
       if (!isWanted) return;

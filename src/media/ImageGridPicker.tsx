@@ -1,5 +1,6 @@
 import { MdAdd, MdClose } from 'react-icons/md';
 import { AppCachedImage } from '../ui/AppImage.tsx';
+import { tellStillPictures } from './animations.ts';
 import { openImageViewer } from './imageViewer.ts';
 import styles from './ImageGridPicker.module.css';
 import { pickImages } from './pickMedia.ts';
@@ -15,7 +16,9 @@ interface ImageGridPickerProps {
 export function ImageGridPicker({ images, maxCount, onChange }: ImageGridPickerProps) {
   const add = async () => {
     const picked = await pickImages(maxCount - images.length);
-    if (picked.length > 0) onChange([...new Set([...images, ...picked])].slice(0, maxCount));
+    if (picked.length === 0) return;
+    onChange([...new Set([...images, ...picked])].slice(0, maxCount));
+    void tellStillPictures(picked);
   };
   return (
     <div className={styles.grid}>

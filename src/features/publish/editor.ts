@@ -30,6 +30,7 @@ import { isLocalFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { userMessage } from '../../core/problem.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
+import { tellStillPictures } from '../../media/animations.ts';
 import type { PickedPicture } from '../../media/studioPicks.ts';
 import { withMoved } from '../../ui/lineSorting.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
@@ -345,9 +346,9 @@ class PublishEditorController extends Controller<PublishEditorState> {
       if (found.problem) {
         this.state = { ...this.state, problems: { ...this.state.problems, [id]: found.problem } };
       }
-      if (found.losesMotion) showOverlayToast('超过1MB的动图会以静态图片发布');
       if (found.isAi && !this.state.post.aiGenerated) this.#replace({ aiGenerated: true });
       if (found.size) {
+        void tellStillPictures([imagePath]);
         const isMade = found.isAi && { isZenvaAi: true };
         const blocks = this.state.post.blocks.map((block) =>
           block.id === id ? { ...block, ...found.size, ...isMade } : block,

@@ -2,7 +2,6 @@ import type { OpenDraft } from '../../community/drafts.ts';
 import { isImage, type Post, type PublishBlock } from '../../community/works/post.ts';
 import { isLocalFile, openTemporaryFolder, readFile, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
-import { maxUntouchedBytes } from '../../data/uploadLimits.ts';
 import { containsAigcMetadata } from '../../media/aigcReader.ts';
 import { fetchPicture, imageExtensionOf } from '../../media/pictureBytes.ts';
 
@@ -11,7 +10,7 @@ const maxBytes = 50 * 1024 ** 2;
 
 const downloadTimeoutMs = 15_000;
 
-/** Finds what is wrong with a picture, or else its size, whether an AI made it, and whether it will stop moving. */
+/** Finds what is wrong with a picture, or else its size and whether an AI made it. */
 export async function inspectPicture(path: string, needsSize: boolean) {
   const file = await readFile(path);
   if (!file) return { problem: '图片已丢失' };
@@ -24,7 +23,6 @@ export async function inspectPicture(path: string, needsSize: boolean) {
   return {
     size: { coverWidth, coverHeight },
     isAi: await containsAigcMetadata(file),
-    losesMotion: file.size >= maxUntouchedBytes && (await file.slice(0, 4).text()) === 'GIF8',
   };
 }
 

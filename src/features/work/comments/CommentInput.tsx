@@ -2,6 +2,7 @@ import { useEffect, useRef, type CSSProperties } from 'react';
 import { MdClose, MdOutlineImage } from 'react-icons/md';
 import { guardCommunityAction } from '../../../account/guards.ts';
 import { container } from '../../../core/state.ts';
+import { tellStillPictures } from '../../../media/animations.ts';
 import { usePersistedForm } from '../../../media/persistedForm.ts';
 import { chooseImages } from '../../../media/pickMedia.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
@@ -76,6 +77,7 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
     const chosen = await chooseImages(room);
     if (!page.isOpen) return;
     setImages([...images, ...chosen].slice(0, maxImages));
+    void tellStillPictures(chosen);
     field.current?.focus();
   };
   const hint = target?.replyTo ? `回复 @${target.replyTo.name}:` : '发表感想，留下足迹～';
