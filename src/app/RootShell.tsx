@@ -7,7 +7,6 @@ import { AppLogger } from '../core/log.ts';
 import { goHome, goToLocation } from '../core/navigation.ts';
 import { askAboutPendingDeletion } from '../account/deletion/pendingDeletion.tsx';
 import { refuseDuringLogout, requireLogin } from '../account/guards.ts';
-import { LoginPage } from '../account/routes.tsx';
 import { LoginPromptCard } from '../account/LoginPromptCard.tsx';
 import {
   authControllerProvider,
@@ -37,6 +36,7 @@ import { PublishIcon, TabIcon } from './TabIcon.tsx';
 /** Tabs have no back button. */
 const TabFrame = ({ children }: { readonly children: ReactNode }) => children;
 
+const LoginTab = onDemand(async () => (await import('../account/login/LoginPage.tsx')).LoginPage, TabFrame);
 const CompositionPage = onDemand(
   async () => (await import('../features/studio/StudioPage.tsx')).CompositionPage,
   TabFrame,
@@ -162,7 +162,7 @@ export function RootShell() {
       CompositionPage.preload();
       MessagesPage.preload();
       MyProfile.preload();
-      LoginPage.preload();
+      LoginTab.preload();
       for (const load of usedOffline) load().catch(skipUntilNextStart);
     }, preloadDelayMs);
     return () => clearTimeout(timer);
@@ -220,7 +220,7 @@ export function RootShell() {
       )}
       {loginTab && (
         <div className={styles.tab}>
-          <LoginPage showBack={false} onLoginSuccess={openLoginTab} />
+          <LoginTab showBack={false} onLoginSuccess={openLoginTab} />
         </div>
       )}
       <div className={styles.inner}>
