@@ -41,10 +41,10 @@ const button = (name: string) => screen.getByRole('button', { name, exact: true 
 const field = (name: string) => screen.getByRole('textbox', { name });
 const notice = (text: string) => expect.element(screen.getByText(text, { exact: true })).toBeVisible();
 
-async function sendCode(): Promise<void> {
-  await button('获取验证码').click();
-  await notice('验证码已发送');
-}
+/** Looks for the notice from the start: on a busy machine, `click` may return after it has gone. */
+const tapAndRead = (name: string, text: string) => Promise.all([notice(text), button(name).click()]);
+
+const sendCode = () => tapAndRead('获取验证码', '验证码已发送');
 
 beforeEach(async () => {
   SpUtil.set('is_first_run', false);
@@ -70,11 +70,9 @@ test('a social account that is linked to another user can be moved to this one, 
   await row('微信账号', '未绑定').click();
   await expect.element(screen.getByRole('heading', { name: '绑定失败' })).toBeVisible();
   await button('换绑为当前账号').click();
-  await button('确认换绑').click();
-  await notice('换绑成功');
+  await tapAndRead('确认换绑', '换绑成功');
   await row('微信账号', wechatName).click();
-  await button('确定').click();
-  await notice('微信解绑成功');
+  await tapAndRead('确定', '微信解绑成功');
   await expect.element(row('微信账号', '未绑定')).toBeVisible();
 });
 
@@ -87,8 +85,7 @@ test('changing the phone number takes a code for the old and for the new one', a
   await button('继续更换').click();
   await sendCode();
   await field('请输入验证码').fill('000000');
-  await button('下一步').click();
-  await notice('验证码错误');
+  await tapAndRead('下一步', '验证码错误');
   await field('请输入验证码').fill(code);
   await pauseBetweenTaps();
   await button('下一步').click();
@@ -100,8 +97,7 @@ test('changing the phone number takes a code for the old and for the new one', a
   await button('为当前账号绑定新手机号').click();
   await field('请输入手机号').fill(next);
   await AuthRepository.sendSms(next, 'MOBILE_REBIND_NEW');
-  await button('确定').click();
-  await notice('更换成功');
+  await tapAndRead('确定', '更换成功');
   await expect.element(row('手机号', `+86 138 **** ${next.slice(-4)}`)).toBeVisible();
 });
 
@@ -117,18 +113,15 @@ test('signing in again can cancel the deletion of an account', async () => {
   await screen.getByRole('checkbox').click();
 
   breakRequests('POST', /./, false);
-  await button('确认提交').click();
-  await notice('注销申请结果暂无法确认，请稍后重试');
+  await tapAndRead('确认提交', '注销申请结果暂无法确认，请稍后重试');
   vi.unstubAllGlobals();
   await pauseBetweenTaps();
-  await button('确认提交').click();
-  await notice('注销申请已提交，账号已进入7天冷静期');
+  await tapAndRead('确认提交', '注销申请已提交，账号已进入7天冷静期');
   await expect.poll(currentLocation).toBe('/login');
   expect(isLoggedIn()).toBe(false);
 
   await signInByPhone(phone);
-  await button('撤回注销').click();
-  await notice('账号注销流程已终止，当前账号可正常使用');
+  await tapAndRead('撤回注销', '账号注销流程已终止，当前账号可正常使用');
   expect(isLoggedIn()).toBe(true);
 });
 
@@ -154,8 +147,7 @@ test('changing the server takes a valid address, and signs the user out first', 
   await screen.getByRole('radio', { name: '自定义开发环境' }).click();
   const address = screen.getByRole('dialog').getByRole('textbox');
   await address.fill('ftp://example.com');
-  await button('保存并重启').click();
-  await notice('请输入有效的 URL（以 http:// 或 https:// 开头）');
+  await tapAndRead('保存并重启', '请输入有效的 URL（以 http:// 或 https:// 开头）');
   expect(isLoggedIn()).toBe(true);
   await address.fill(`${other}/`);
   await pauseBetweenTaps();
