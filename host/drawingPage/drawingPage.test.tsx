@@ -152,6 +152,17 @@ describe.each(places)('on the page of %s,', (place) => {
     await leaving;
   });
 
+  test('取色 picks the colour of the next touch', async () => {
+    await engine.tools.layers.setBackground({ color: [30, 120, 250] });
+    const colorNow = () => getComputedStyle(button('颜色').element().querySelector('i')!).backgroundColor;
+    await button('取色').click();
+    await swipe([150, 300], [200, 320]);
+    await expect.poll(colorNow).toBe('rgb(30, 120, 250)');
+    await expect.element(button('取色')).toHaveAttribute('aria-pressed', 'false');
+    await button('返回').click();
+    await leaving;
+  });
+
   test('a button accepts a tap right after a quick stroke, and the next stroke closes the panel', async () => {
     await swipe([120, 200], [300, 200]);
     const { x, y } = button('图层').element().getBoundingClientRect();

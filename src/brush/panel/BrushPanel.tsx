@@ -67,8 +67,8 @@ export function BrushPanel(props: BrushPanelProps) {
     </>
   );
   return (
-    <FloatingPanel title={title} width={394} {...panel} actions={actions}>
-      <div className={styles.body}>
+    <FloatingPanel title={title} width={panel.isPinned ? 200 : 394} {...panel} actions={actions}>
+      <div className={styles.body} data-narrow={panel.isPinned || undefined}>
         {open && groups && (
           <>
             <nav className={styles.groups} aria-label="笔刷分组">

@@ -15,9 +15,9 @@ const document = { width: 2000, height: 1000 };
 test.each([
   ['no panel', 1180, 820, { left: 0, right: 0 }],
   ['a pinned panel', 1180, 820, { left: 0, right: 264 }],
-  ['two pinned panels', 1180, 820, { left: 0, right: 790 }],
+  ['two pinned panels', 1180, 820, { left: 0, right: 476 }],
   ['panels on both sides', 1180, 820, { left: 412, right: 264 }],
-  ['a pinned panel on a phone in landscape', 844, 390, { left: 0, right: 384 }],
+  ['a pinned panel on a phone in landscape', 844, 390, { left: 0, right: 264 }],
 ])('a document lies between the panels, and is large enough to draw on: %s', (_, width, height, insets) => {
   const place = placeDocument(layoutOf(width, height), document, insets);
   expect(place.width).toBeGreaterThan(width / 4);

@@ -68,7 +68,7 @@ export function LayerPanel(props: LayerPanelProps) {
   );
   const create = actions.create && !isOnBackground ? actions.create : undefined;
   return (
-    <div className={styles.group}>
+    <div className={styles.group} data-pinned={panel.isPinned || undefined}>
       {!isSheet && menu && (
         <div className={styles.beside}>
           <i style={{ flexBasis: menuTop }} />
@@ -77,7 +77,7 @@ export function LayerPanel(props: LayerPanelProps) {
       )}
       <FloatingPanel
         title={isOnBackground ? '背景颜色' : '图层'}
-        width={360}
+        width={panel.isPinned ? 240 : 360}
         {...panel}
         actions={
           <PanelButton label="新建图层" onTap={create}>
