@@ -109,6 +109,20 @@ test('a run starts again if the service has lost its task', async () => {
   expect(await generation().start(request, subject())).toBeDefined();
 });
 
+test('a run that a reload has interrupted is finished when the canvas opens again', async () => {
+  const runningTask = () => layerBox.get(keyOf(canvasId, 'ai_running_task'));
+  const run = generation().start({ ...request, isRealtime: false }, subject());
+  await expect.poll(runningTask, { interval: 10 }).toBeDefined();
+  const stored = await runningTask();
+  await run;
+  expect([await runningTask(), await generation().resume()]).toEqual([undefined, undefined]);
+
+  await layerBox.put(keyOf(canvasId, 'ai_running_task'), stored);
+  const path = await generation().resume();
+  expect(container.read(aiHistoryProvider(canvasId)).items[0]).toMatchObject({ imagePath: path });
+  expect(await runningTask()).toBeUndefined();
+});
+
 test('a mask is magenta, and transparent where the drawing is selected', async () => {
   const worker = new Worker(new URL('./maskPicture.ts', import.meta.url), { type: 'module' });
   const mask = { left: -1, top: 0, width: 3, height: 1, values: Uint8Array.of(9, 255, 100) };

@@ -1,5 +1,8 @@
+import * as v from 'valibot';
 import { currentUserIdProvider } from '../account/session/authController.ts';
 import { TrackingService } from '../core/analytics.ts';
+import { keyOf, layerBox } from '../core/canvasRecords.ts';
+import { asJsonMap } from '../core/json.ts';
 import { AppLogger } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';
 import { container, Controller, controllerProvider, family } from '../core/state.ts';
@@ -60,6 +63,24 @@ const minRunIntervalMs = 2000;
 /** Realtime drawing makes a picture for each stroke, which would soon fill the device. */
 const maxLivePictures = 20;
 
+/** The service keeps the result of a task this long. */
+const resumeTimeoutMs = 10 * 60_000;
+
+const taskSchema = v.object({
+  taskId: v.string(),
+  workflowId: v.string(),
+  prompt: v.string(),
+  liesOverDrawing: v.boolean(),
+  /** Of the uploaded canvas. */
+  size: v.object({ width: v.number(), height: v.number() }),
+  startedAt: v.number(),
+});
+
+/** A running task, stored until its picture is in the history. */
+type Task = v.InferOutput<typeof taskSchema>;
+
+const taskKeyOf = (canvasId: string) => keyOf(canvasId, 'ai_running_task');
+
 const aborted = new Error('The person has ended the run');
 
 /** Runs the AI for one canvas, one run at a time. */
@@ -115,6 +136,34 @@ class GenerationController extends Controller<Generation> {
       return undefined;
     }
     if (!request.isRealtime) this.#lastStart = performance.now();
+    return this.#track(request, (...run) => this.#run(request, subject, ...run));
+  }
+
+  /** Finishes a run that a reload has interrupted. Resolves to the picture's path, if there is one. */
+  async resume(): Promise<string | undefined> {
+    const { ref } = this;
+    const stored = await layerBox.get(taskKeyOf(this.#canvasId)).catch(() => undefined);
+    if (!v.is(taskSchema, stored) || !ref.isCurrent || this.isBusy) return undefined;
+    if (Date.now() - stored.startedAt > resumeTimeoutMs) return undefined;
+    const workflow = { id: stored.workflowId, taskType: 1 } as const;
+    const request = {
+      workflow,
+      prompt: stored.prompt,
+      strength: 1,
+      isRealtime: false,
+      source: 'canvas',
+    } as const;
+    return this.#track(request, (...run) =>
+      this.#finish(stored, ...run).catch((error: unknown) => {
+        throw error instanceof LostByService ? new AiFailure('上次生成已中断，请重新生成') : error;
+      }),
+    );
+  }
+
+  async #track(
+    request: GenerationRequest,
+    work: (timing: AiGenTiming, signal: AbortSignal, isCurrent: () => boolean) => Promise<string>,
+  ): Promise<string | undefined> {
     const { ref } = this;
     const release = ref.hold();
     const ending = new AbortController();
@@ -124,7 +173,7 @@ class GenerationController extends Controller<Generation> {
     const timing = new AiGenTiming();
     this.state = { ...this.state, status: 'preparing', progress: 0, error: undefined, taskId: undefined };
     try {
-      const path = await this.#run(request, subject, timing, ending.signal, isCurrent);
+      const path = await work(timing, ending.signal, isCurrent);
       if (!isCurrent()) {
         timing.logSummary('用户中止');
         return undefined;
@@ -226,29 +275,25 @@ class GenerationController extends Controller<Generation> {
     const make = async () => {
       const taskId = await send();
       signal.throwIfAborted();
-      this.state = { ...this.state, status: 'generating', taskId };
       isolating ??= mask && subject.isolate?.(mask).catch(() => undefined);
-      const onProgress = (progress: number) => {
-        if (isCurrent()) this.state = { ...this.state, progress };
+      const { id: workflowId, liesOverDrawing = false } = workflow;
+      const task = {
+        taskId,
+        workflowId,
+        prompt: prompt.trim(),
+        liesOverDrawing,
+        size,
+        startedAt: Date.now(),
       };
-      const url = await timing.measure('SSE等待结果', () => followTask(taskId, signal, onProgress));
-      return { url, taskId };
+      if (!request.isRealtime) await layerBox.put(taskKeyOf(this.#canvasId), task).catch(() => undefined);
+      return this.#finish(task, timing, signal, isCurrent);
     };
     try {
-      const { url, taskId } = await make().catch(async (error: unknown) => {
+      const path = await make().catch(async (error: unknown) => {
         if (!(error instanceof LostByService)) throw error;
         await forgetUploadedCanvas(this.#canvasId);
         references.forgetKeys();
         return make();
-      });
-      // Stored before it is shown, so that a picture that people have seen can't get lost.
-      const task = { taskId, prompt: prompt.trim(), liesOverDrawing: workflow.liesOverDrawing === true };
-      const history = container.controller(aiHistoryProvider(this.#canvasId));
-      const keep = () => retryWhenReachable((limit) => history.add(url, task, size, limit), signal);
-      const path = await timing.measure('结果保存', keep).catch((error: unknown) => {
-        signal.throwIfAborted();
-        AppLogger.error(`[AI生成] 结果保存失败 taskId=${taskId}`, error);
-        throw new AiFailure('图片已生成，但未能保存到设备，请检查网络和存储空间后重试');
       });
       // The layer must exist first, since the picture goes above it.
       await isolating;
@@ -257,6 +302,37 @@ class GenerationController extends Controller<Generation> {
       const undo = await isolating;
       await undo?.().catch(() => undefined);
       throw error;
+    }
+  }
+
+  /** Waits for a task's picture and adds it to the history. Returns its path. */
+  async #finish(
+    { taskId, prompt, liesOverDrawing, size }: Task,
+    timing: AiGenTiming,
+    signal: AbortSignal,
+    isCurrent: () => boolean,
+  ): Promise<string> {
+    this.state = { ...this.state, status: 'generating', taskId };
+    const onProgress = (progress: number) => {
+      if (isCurrent()) this.state = { ...this.state, progress };
+    };
+    try {
+      const url = await timing.measure('SSE等待结果', () => followTask(taskId, signal, onProgress));
+      // Stored before it is shown, so that a picture that people have seen can't get lost.
+      const history = container.controller(aiHistoryProvider(this.#canvasId));
+      const add = (limit: AbortSignal) => history.add(url, { taskId, prompt, liesOverDrawing }, size, limit);
+      return await timing
+        .measure('结果保存', () => retryWhenReachable(add, signal))
+        .catch((error: unknown) => {
+          signal.throwIfAborted();
+          AppLogger.error(`[AI生成] 结果保存失败 taskId=${taskId}`, error);
+          throw new AiFailure('图片已生成，但未能保存到设备，请检查网络和存储空间后重试');
+        });
+    } finally {
+      const isOther = (stored: unknown) => asJsonMap(stored)?.taskId !== taskId;
+      await layerBox
+        .update(taskKeyOf(this.#canvasId), (stored) => (isOther(stored) ? stored : undefined))
+        .catch(() => undefined);
     }
   }
 

@@ -95,7 +95,7 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
           >
             <ResultPicture item={item} isBusy={isBusy} size={340} />
           </div>
-          {isBusy && (
+          {isGenerating(generation) && (isWaiting || !isRealtime) && (
             <p className={styles.notice}>
               {isWaiting
                 ? '连接已断开，恢复后会自动继续'

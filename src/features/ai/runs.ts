@@ -55,6 +55,7 @@ class RunController extends Controller<Runs> {
   override build(): Runs {
     this.ref.onDispose(this.#drawing.engine.onEvent((event) => this.#followPen(event)));
     this.ref.onDispose(() => clearTimeout(this.#timer));
+    void this.#resume();
     return { isApplying: false, isNew: false };
   }
 
@@ -83,6 +84,13 @@ class RunController extends Controller<Runs> {
     // an unfinished adjustment of the selection.
     if (!isRepair) await container.controller(toolbox).finish();
     await this.#start(false);
+  }
+
+  /** Continues the run that was under way when the page was reloaded. */
+  async #resume(): Promise<void> {
+    const { ref } = this;
+    const path = await this.#generation.resume();
+    if (path && ref.isCurrent) this.state = { ...this.state, isNew: true };
   }
 
   async #start(isRealtime: boolean): Promise<void> {
