@@ -19,8 +19,12 @@ const done = () => ({ code: '10000' });
 export function answerPush(host: ChannelEnd): void {
   const channel = host.channel<AliyunPushAnswers, AliyunPushCalls>('aliyun_push');
   const line = new ProviderLine((message) => {
-    if (document.visibilityState === 'visible') void channel.call('onNotificationReceivedInApp', message);
-    else showNotification(message, () => void channel.call('onNotificationOpened', message));
+    if (document.visibilityState === 'visible') {
+      void channel.call('onNotificationReceivedInApp', message);
+      return;
+    }
+    void channel.call('onNotification', message);
+    showNotification(message, () => void channel.call('onNotificationOpened', message));
   });
   channel.answer({
     initPush: done,
