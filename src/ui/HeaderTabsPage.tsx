@@ -95,9 +95,9 @@ function HeaderTabs({
   return (
     <>
       <div ref={top} className={styles.top}>
-        <div ref={barBox} className={styles.bar}>
+        <header ref={barBox} className={styles.bar}>
           {bar}
-        </div>
+        </header>
         <div ref={headerBox} className={styles.header}>
           <div className={styles.background}>{background}</div>
           {header}
