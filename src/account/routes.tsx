@@ -2,7 +2,7 @@ import { onDemand } from '../ui/onDemand.tsx';
 import { route } from '../ui/route.tsx';
 import { loginPage } from './pageLinks.ts';
 
-export const LoginPage = onDemand(async () => (await import('./login/LoginPage.tsx')).LoginPage);
+const LoginPage = onDemand(async () => (await import('./login/LoginPage.tsx')).LoginPage);
 const AccountDeletionIntroPage = onDemand(
   async () => (await import('./deletion/AccountDeletionIntroPage.tsx')).AccountDeletionIntroPage,
 );
