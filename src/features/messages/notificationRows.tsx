@@ -164,13 +164,16 @@ function Pictures({ urls, isSmall }: { readonly urls: readonly string[]; readonl
   const shown = urls.slice(0, maxPictures);
   if (shown.length === 0) return null;
   return (
-    <div
-      className={styles.pictures}
-      data-small={isSmall || undefined}
-      onClick={(event) => event.stopPropagation()}
-    >
+    <div className={styles.pictures} data-small={isSmall || undefined}>
       {shown.map((url, index) => (
-        <button key={index} aria-label={`查看图片${index + 1}`} onClick={() => openImageViewer(shown, index)}>
+        <button
+          key={index}
+          aria-label={`查看图片${index + 1}`}
+          onClick={(event) => {
+            event.stopPropagation();
+            openImageViewer(shown, index);
+          }}
+        >
           <AppCachedImage url={url} />
         </button>
       ))}
