@@ -84,12 +84,30 @@ test.each(['#3f0901', '#2b1a10', '#5d2018', '#1a2a55'])(
   },
 );
 
-test.each(['clean-lines', 'flat-colours'])('%s refuses a painting', async (workflow) => {
+test('dabs of colour fill a pencil sketch on scanned paper', async () => {
   const [member] = await join(1);
-  const colors = ['#f08030', '#7a3008', '#ffb060', '#6a9a40'];
+  const picture =
+    drawing(`<linearGradient id="paper"><stop stop-color="#e8e2d4"/><stop offset="1" stop-color="#908a80"/></linearGradient>
+    <rect width="400" height="300" fill="url(#paper)"/>
+    <rect x="100" y="60" width="200" height="180" fill="none" stroke="#444" stroke-opacity="0.4" stroke-width="2"/>
+    <path d="M180 150h30" stroke="#e04030" stroke-width="14"/>`);
+  const { outputUrl } = await run(member, task(await upload(member, picture), 'flat-colours'));
+  const at = await pixelsOf(outputUrl);
+  for (const x of [120, 280]) {
+    expect(at(x, 220)).toEqual([224, 64, 48, 255].map((value) => expect.closeTo(value, -1.2)));
+  }
+  expect(at(50, 30)[3]).toBe(0);
+});
+
+test.each([
+  ['clean-lines', 5, ['#f08030', '#7a3008', '#ffb060', '#6a9a40']],
+  ['flat-colours', 5, ['#f08030', '#7a3008', '#ffb060', '#6a9a40']],
+  ['flat-colours', 40, ['#777777', '#444444', '#aaaaaa', '#bbbbbb']],
+])('%s refuses a painting, strokes of %i pixels in %s', async (workflow, width, colors) => {
+  const [member] = await join(1);
   const strokes = Array.from({ length: 400 }, (_, i) => {
     const [x, y] = [(i * 37) % 400, (i * 61) % 300];
-    return `<path d="M${x} ${y}l9 30" stroke="${colors[i % 4]}" stroke-width="5"/>`;
+    return `<path d="M${x} ${y}l9 30" stroke="${colors[i % 4]}" stroke-width="${width}"/>`;
   });
   const painting = await upload(member, drawing(strokes.join('')));
   expect(await run(member, task(painting, workflow))).toMatchObject({

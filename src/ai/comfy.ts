@@ -77,14 +77,14 @@ class ComfyRepository extends BaseRepository {
         .map(readWorkflow)
         .filter(({ id }) => id !== '');
     const query = { width: Math.round(width), height: Math.round(height) };
-    return logged('getWorkflows', 'GET', path, query, this.get(path, read, query, { timeout: timeoutMs }));
+    return logged('workflows', 'GET', path, query, this.get(path, read, query, { timeout: timeoutMs }));
   }
 
   uploadTicket(contentType: string, fileName: string, signal: AbortSignal | undefined) {
     const path = '/api/v1/comfy/upload-url';
     const body = { contentType, fileName };
     const call = this.post(path, (data) => v.parse(ticketSchema, data), body, { signal, timeout: timeoutMs });
-    return logged('getUploadUrl', 'POST', path, body, call);
+    return logged('uploadTicket', 'POST', path, body, call);
   }
 
   setRealtimeDrawing(enabled: boolean, workflowId: string) {
@@ -116,7 +116,7 @@ class ComfyRepository extends BaseRepository {
       return String(id);
     };
     return logged(
-      'createComfyTask',
+      'createTask',
       'POST',
       path,
       body,
@@ -286,7 +286,7 @@ async function* eventsOf(taskId: string, lastEventId: string, signal: AbortSigna
       for (const line of lines) {
         const event = readEvent(line.trim());
         if (!event) continue;
-        AppLogger.debug(`[Comfy服务] [getComfySse]:收到 SSE 事件 taskId=${taskId} ${formatLogValue(event)}`);
+        AppLogger.debug(`[Comfy服务] [eventsOf]:收到 SSE 事件 taskId=${taskId} ${formatLogValue(event)}`);
         yield event;
       }
       if (done) return;

@@ -196,7 +196,7 @@ class GenerationController extends Controller<Generation> {
       timing.logSummary(isCurrent() ? `失败：${String(error)}` : '用户中止');
       if (!isCurrent()) return undefined;
       this.#ending = undefined;
-      AppLogger.error(`[AI生成] [_handleError]:生成失败 canvasId=${this.#canvasId}`, error);
+      AppLogger.error(`[AI生成] [GenerationController.start]:生成失败 canvasId=${this.#canvasId}`, error);
       const failure = error instanceof AiFailure ? error : new AiFailure('AI 生成失败，请重试');
       // Without a connection, the next strokes would fail, too.
       if (failure.code === 'connection_failed' && this.state.isRealtime) this.setRealtime(undefined);

@@ -81,7 +81,7 @@ class ReferenceController extends Controller<References> {
         images.push({ id, localPath, objectKey, uploadProgress: undefined, uploadError: undefined });
       }
     } catch (error) {
-      logTaggedError(tag, '_initialize', `恢复参考图失败 canvasId=${this.#canvasId}`, error);
+      logTaggedError(tag, 'restore', `恢复参考图失败 canvasId=${this.#canvasId}`, error);
     }
     if (!ref.isCurrent) return;
     this.state = { images, isRestoring: false };

@@ -1,3 +1,4 @@
+import { cleanLines } from './cleanLines.ts';
 import {
   clamp,
   clearPicture,
@@ -9,6 +10,7 @@ import {
   paperOf,
   planeOf,
   scaleOf,
+  smoothStep,
   type Picture,
   type Plane,
   type Rgb,
@@ -25,6 +27,13 @@ interface Dab {
  * result can lie above or below the drawing.
  */
 export function flatColours(drawing: Picture, strength: number): Picture {
+  if (!isSketch(drawing)) return fillShapes(drawing, strength);
+  const { redrawn, shade } = redraw(drawing);
+  return fillShapes(redrawn, strength, shade);
+}
+
+/** With a shade, the colours cover the drawing, and are darkened by it. */
+function fillShapes(drawing: Picture, strength: number, shade?: Plane): Picture {
   const scale = scaleOf(drawing);
   // The brightest channel is dark only in ink, not in strong colours.
   const light = planeOf(drawing, Math.max);
@@ -60,6 +69,10 @@ export function flatColours(drawing: Picture, strength: number): Picture {
   const result = clearPicture(drawing);
   const words = new Uint32Array(result.data.buffer);
   const paint = (i: number, [red, green, blue]: Rgb) => {
+    if (shade) {
+      result.data.set([red * shade[i]!, green * shade[i]!, blue * shade[i]!, 255], i * 4);
+      return;
+    }
     // Chosen so that, over the drawing, it looks like the colour with the line on top.
     const dark = space[i]! < 3 * scale + 1 ? ink[i]! : 0;
     result.data[i * 4] = red - 255 * dark;
@@ -71,7 +84,7 @@ export function flatColours(drawing: Picture, strength: number): Picture {
   for (let i = 0; i < owners.length; i += 1) {
     const owner = owners[i]!;
     if (owner === 0) continue;
-    if (ink[i] === 0) words[i] = whole[owner - 1]!;
+    if (ink[i] === 0 && !shade) words[i] = whole[owner - 1]!;
     else paint(i, dabs[owner - 1]!.color);
   }
   const colorAt = (i: number): Rgb => [
@@ -88,6 +101,58 @@ export function flatColours(drawing: Picture, strength: number): Picture {
 }
 
 const white: Rgb = [255, 255, 255];
+
+/** Whether a drawing has pale, grainy lines, or paper with shadows: a pencil sketch, or a scan. */
+function isSketch(drawing: Picture): boolean {
+  const { data, width } = drawing;
+  const light = planeOf(drawing, Math.max);
+  const paper = paperOf(light, drawing);
+  let [lines, strong, pairs, uneven] = [0, 0, 0, 0];
+  const far = Math.round(60 * scaleOf(drawing));
+  for (let i = 0; i + far < light.length; i += 1) {
+    if (light[i]! < 0.85 * paper[i]!) lines += 1;
+    if (light[i]! < 0.4 * paper[i]!) strong += 1;
+    if (i % 7 > 0 || i % width >= width - far) continue;
+    pairs += 1;
+    if (Math.abs(data[i * 4 + 1]! - data[(i + far) * 4 + 1]!) > 3) uneven += 1;
+  }
+  return strong < 0.1 * lines || uneven > 0.4 * pairs;
+}
+
+/** Draws a sketch's lines in ink on white paper, with the dabs. The shade says how light the pencil leaves each pixel. */
+function redraw(sketch: Picture): { readonly redrawn: Picture; readonly shade: Plane } {
+  const { width, height } = sketch;
+  const paper = commonest(sketch, (i) => lowest(sketch.data, i) > 60) ?? white;
+  const isDab = new Uint8Array(width * height);
+  for (let i = 0; i < isDab.length; i += 1) {
+    const color: Rgb = [sketch.data[i * 4]!, sketch.data[i * 4 + 1]!, sketch.data[i * 4 + 2]!];
+    const tone = Math.max(...color) / Math.max(...paper);
+    if (distance(color, [tone * paper[0], tone * paper[1], tone * paper[2]]) > 40) isDab[i] = 1;
+  }
+  // Dabs would look like lines, so paper takes their place.
+  const near = distances(isDab, sketch, 4);
+  const light = planeOf(sketch, Math.max).map((value, i) => (near[i]! < 3 ? 0 : value));
+  const ground = paperOf(light, sketch);
+  const plain = { ...sketch, data: sketch.data.slice() };
+  for (let i = 0; i < near.length; i += 1) {
+    if (near[i]! < 3) plain.data.fill(250 * ground[i]!, i * 4, i * 4 + 3);
+  }
+  const lines = cleanLines(plain, 0.5, 'lines alone');
+  const redrawn = clearPicture(sketch);
+  const shade = new Float32Array(isDab.length);
+  for (let i = 0; i < isDab.length; i += 1) {
+    const ink = lines.data[i * 4 + 3]! / 255;
+    for (let c = 0; c < 3; c += 1) {
+      redrawn.data[i * 4 + c] = isDab[i]
+        ? sketch.data[i * 4 + c]!
+        : 255 - ink * (255 - lines.data[i * 4 + c]!);
+    }
+    redrawn.data[i * 4 + 3] = 255;
+    const dark = near[i]! < 3 ? 0 : clamp(1 - light[i]! / ground[i]!);
+    shade[i] = 1 - dark * smoothStep(0.08, 0.25, dark);
+  }
+  return { redrawn, shade };
+}
 
 /** Isolated strokes in another colour than the lines are dabs, not lines. Specks are remains of dabs. */
 function dropColouredStrokes(

@@ -211,18 +211,28 @@ export function eachPart(
 
 /** The brightness of the paper at each pixel. It varies: scans and photographs of a page have shadows. */
 export function paperOf(plane: Plane, size: Size): Plane {
-  const step = 8;
-  const small = { width: Math.ceil(size.width / step), height: Math.ceil(size.height / step) };
+  const { values, small } = brightestParts(plane, size);
+  const reach = Math.max(2, Math.round((60 * scaleOf(size)) / partSide));
+  return enlarge(blur(extreme(values, small, reach, 'highest'), small, reach), small, size);
+}
+
+const partSide = 8;
+
+/** A small version in which thin dark lines are gone. */
+function brightestParts(
+  plane: Plane,
+  { width, height }: Size,
+): { readonly values: Plane; readonly small: Size } {
+  const small = { width: Math.ceil(width / partSide), height: Math.ceil(height / partSide) };
   const values = new Float32Array(small.width * small.height);
-  for (let y = 0; y < size.height; y += 1) {
-    const row = Math.floor(y / step) * small.width;
-    for (let x = 0; x < size.width; x += 1) {
-      const at = row + Math.floor(x / step);
-      values[at] = Math.max(values[at]!, plane[y * size.width + x]!);
+  for (let y = 0; y < height; y += 1) {
+    const row = Math.floor(y / partSide) * small.width;
+    for (let x = 0; x < width; x += 1) {
+      const at = row + Math.floor(x / partSide);
+      values[at] = Math.max(values[at]!, plane[y * width + x]!);
     }
   }
-  const reach = Math.max(2, Math.round((60 * scaleOf(size)) / step));
-  return enlarge(blur(extreme(values, small, reach, 'highest'), small, reach), small, size);
+  return { values, small };
 }
 
 function enlarge(plane: Plane, from: Size, to: Size): Plane {
@@ -273,8 +283,24 @@ export function commonest(
   );
 }
 
-/** Whether a picture is painted in so many strokes of colour that neither lines nor single dabs can be found in it. */
-export function isPainted(picture: Picture): boolean {
+/** Whether a picture has so many tones that neither lines nor single dabs can be found in it. */
+export const isPainted = (picture: Picture) => hasManyColors(picture) || hasManyGreys(picture);
+
+/** Greys that change within a short distance. Neither lines nor the shadows on a sheet of paper do so. */
+function hasManyGreys(picture: Picture): boolean {
+  const tonesOf = (pick: (...channels: number[]) => number) => {
+    const { values, small } = brightestParts(planeOf(picture, pick), picture);
+    return { small, tones: extreme(extreme(values, small, 1, 'highest'), small, 1, 'lowest') };
+  };
+  const { small, tones } = tonesOf(Math.max);
+  const { tones: darkest } = tonesOf(Math.min);
+  const around = blur(tones, small, Math.max(2, Math.round((40 * scaleOf(picture)) / partSide)));
+  const isGrey = (tone: number, i: number) => tone > 0.25 && tone < 0.85 && tone - darkest[i]! < 0.2;
+  const changing = tones.filter((tone, i) => isGrey(tone, i) && Math.abs(tone - around[i]!) > 0.05);
+  return changing.length > 0.08 * tones.length;
+}
+
+function hasManyColors(picture: Picture): boolean {
   const { data, width } = picture;
   const paper = commonest(picture)!;
   const near = Math.max(1, Math.round(8 * scaleOf(picture)));
