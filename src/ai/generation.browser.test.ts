@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { signInByPhone, signInNewPerson } from '../account/testPerson.ts';
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
-import { readFile } from '../core/files.ts';
+import { readBytes, readFile } from '../core/files.ts';
+import { app, ChannelEnd } from '../core/host/channel.ts';
 import { readPng } from '../core/pixels/png.ts';
 import { container } from '../core/state.ts';
 import { runTask } from '../core/task.ts';
@@ -187,4 +188,36 @@ test("on the host's page, AI needs a bound phone number", async () => {
   await expect
     .poll(() => generation().state)
     .toMatchObject({ status: 'idle', imagePath: expect.any(String) });
+});
+
+test("a repair for the host's page adds the selected part of the drawing as a layer", async () => {
+  const host = new ChannelEnd();
+  const layers: unknown[] = [];
+  host.channel('zenva.art/new_canvas_native').answer({
+    async createLayerWithImageOnSession({ pngPath, ...layer }: { readonly pngPath: string }) {
+      const { width, height, data } = readPng((await readBytes(pngPath))!)!;
+      const alphaAt = (x: number, y: number) => data[(y * width + x) * 4 + 3];
+      layers.push({ ...layer, size: [width, height], line: alphaAt(90, 100), others: alphaAt(210, 100) });
+    },
+  });
+  app.connect(host);
+  await signInByPhone();
+  const selection = { selectionMaskX: 80, selectionMaskY: 90, selectionMaskW: 20, selectionMaskH: 20 };
+  const answer = await aiRequests.requestAiGeneration({
+    canvasId,
+    sessionId: 'page',
+    requestId: 'one',
+    prompt: '修复',
+    workflowId: 'repair',
+    taskType: 2,
+    workImageBytes: await drawing(60),
+    documentWidth: 300,
+    documentHeight: 200,
+    selectionMaskRgba: new Uint8Array(20 * 20 * 4).fill(255),
+    ...selection,
+  });
+  expect(answer).toMatchObject({ accepted: true, error: null });
+  await expect.poll(() => generation().state.imagePath).toBeDefined();
+  const layer = { canvasId, sessionId: 'page', layerName: '选区图层', uponLayerId: -1, switchToLayer: true };
+  expect(layers).toMatchObject([{ ...layer, size: [300, 200], line: 255, others: 0 }]);
 });
