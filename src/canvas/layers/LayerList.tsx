@@ -111,7 +111,7 @@ function SlidingRow({ id, onCopy, onRemove, children }: SlidingRowProps) {
   const settle = (place: number) => setReveal({ now: place, before: place });
   useSwipeAside(content, {
     onMove: (distance) => setReveal({ ...reveal, now: reveal.before - distance }),
-    onEnd: () => settle(offset > openPart * actionsWidth ? actionsWidth : 0),
+    onEnd: (distance) => settle(reveal.before - distance > openPart * actionsWidth ? actionsWidth : 0),
     onTap() {
       if (offset > 0) settle(0);
       return offset > 0;

@@ -104,6 +104,21 @@ test('a swiped row offers a copy, and a tap on it or elsewhere only closes it', 
   expect(actions.copy).toHaveBeenCalledExactlyOnceWith('上');
 });
 
+test('a swipe counts although the page was too busy to show it', async () => {
+  const row = button('上').element();
+  const { left, top } = row.getBoundingClientRect();
+  for (const [type, x] of [
+    ['pointerdown', 200],
+    ['pointermove', 100],
+    ['pointerup', 100],
+  ] as const) {
+    const place = { clientX: left + x, clientY: top + 30 };
+    row.dispatchEvent(new PointerEvent(type, { ...place, pointerId: 1, isPrimary: true, bubbles: true }));
+  }
+  await button('复制').first().click();
+  expect(actions.copy).toHaveBeenCalledExactlyOnceWith('上');
+});
+
 test("a double tap in the menu doesn't hit the layer below it", async () => {
   onTestFinished(guardDoubleTaps());
   const names = Array.from({ length: 9 }, (_, i) => `图层 ${9 - i}`);

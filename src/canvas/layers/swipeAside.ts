@@ -4,7 +4,8 @@ import { slop } from '../../ui/lift.ts';
 interface SwipeAside {
   /** Pixels moved to the right since the start. */
   readonly onMove: (distance: number) => void;
-  readonly onEnd: () => void;
+  /** With the last distance, since a busy page may not have rendered it yet. */
+  readonly onEnd: (distance: number) => void;
   /** Returns whether the tap is handled, so that no button in the row gets it. */
   readonly onTap: () => boolean;
 }
@@ -20,6 +21,7 @@ export function useSwipeAside(row: RefObject<HTMLElement | null>, pull: SwipeAsi
     const { signal } = stop;
     let start: { readonly x: number; readonly y: number; readonly id: number } | undefined;
     let isPulled = false;
+    let distance = 0;
     const down = (event: PointerEvent) => {
       if (!event.isPrimary || event.button !== 0 || (event.target as Element).closest('input')) return;
       start = { x: event.clientX, y: event.clientY, id: event.pointerId };
@@ -37,12 +39,13 @@ export function useSwipeAside(row: RefObject<HTMLElement | null>, pull: SwipeAsi
         isPulled = true;
         element.setPointerCapture(start.id);
       }
+      distance = x;
       move(x);
     };
     const up = ({ pointerId }: PointerEvent) => {
       if (pointerId !== start?.id) return;
       start = undefined;
-      if (isPulled) end();
+      if (isPulled) end(distance);
     };
     // Keeps the browser from scrolling during a swipe.
     const touch = (event: TouchEvent) => {
