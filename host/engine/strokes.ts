@@ -25,7 +25,8 @@ interface Running {
   /** The selection at the start of the stroke. */
   readonly selection: Selection | undefined;
   readonly touched: Region;
-  readonly field: ReferenceField | undefined;
+  /** Undefined until a stroke that begins beside the document has reached it. */
+  field: ReferenceField | undefined;
   /** Tiles whose old pixels are in `#before`. */
   readonly saved: Set<number>;
   /** The rectangle around the stroke. */
@@ -73,7 +74,7 @@ export class Strokes {
       layer,
       selection: doc.activeSelection,
       touched: new Region(layer.surface),
-      field: this.#fieldAt(doc, layer, points[0]),
+      field: undefined,
       saved: new Set(),
       drawn: undefined,
       points: [],
@@ -81,13 +82,13 @@ export class Strokes {
     };
     doc.emit({ type: 'strokeStarted', data: { layerId: layer.id } });
     this.extend(points);
-    this.#exploreSoon(this.#running);
     return true;
   }
 
-  #fieldAt(doc: OpenDocument, { id }: Layer, at: PenPoint | undefined): ReferenceField | undefined {
+  #fieldOf(doc: OpenDocument, { id }: Layer, points: readonly PenPoint[]): ReferenceField | undefined {
     const { boundary } = this.pen!.brush;
-    if (!boundary || !at || !doc.has(at.x, at.y)) return undefined;
+    const at = boundary && points.find(({ x, y }) => doc.has(x, y));
+    if (!at) return undefined;
     if (!this.#reference?.isFor(doc.stack, id)) this.#reference = new Reference(doc.stack, id);
     return new ReferenceField(this.#reference, at.x, at.y, boundary);
   }
@@ -119,6 +120,10 @@ export class Strokes {
   extend(points: readonly PenPoint[]): void {
     const running = this.#running;
     if (!running) return;
+    if (!running.field) {
+      running.field = this.#fieldOf(running.doc, running.layer, points);
+      this.#exploreSoon(running);
+    }
     running.points.push(...points);
     running.doc.display.drawSoon(() => this.#follow(running));
   }

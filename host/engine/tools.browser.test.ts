@@ -438,6 +438,15 @@ test('a brush can stay inside the field of other layers in which a stroke began'
       drawMode: 1,
       isEnded: true,
     });
+  await brush({ refEdge: 0 });
+  await draw([
+    [100, -50],
+    [100, 50],
+    [190, 50],
+  ]);
+  const { left, width } = (await paintOf())!;
+  expect(left + width).toBe(137);
+  await engine.call('undo');
   for (const refEdge of [0, 3]) {
     await brush({ refEdge });
     await draw([
