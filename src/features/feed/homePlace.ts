@@ -33,7 +33,8 @@ export const homePlaceProvider = valueProvider('homePlaceProvider', (ref): HomeP
 });
 
 export function rememberHomePlace({ type, scrollTop, feed }: HomePlace): void {
-  if (feed.items.length > maxWorks || feed.isLoading) return;
+  const { length } = feed.items;
+  if (length === 0 || length > maxWorks) return;
   const likes = container.read(interactionControllerProvider);
   const items = feed.items.map((work) => {
     const { liked = work.isLiked, likeCount = work.likeCount } = likes.get(Number(work.id)) ?? {};
