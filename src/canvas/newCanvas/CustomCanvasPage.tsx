@@ -2,6 +2,7 @@ import { useId, useState } from 'react';
 import type { Entry } from '../../core/pageStack.ts';
 import { showFailure } from '../../ui/notices.tsx';
 import { AppButton } from '../../ui/AppButton.tsx';
+import { MenuList } from '../../ui/MenuList.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { unfocus } from '../../ui/theme.ts';
@@ -59,14 +60,12 @@ export function CustomCanvasPage({ purpose }: CustomCanvasPageProps) {
       <AppPageFrame
         title="新建画布"
         bottom={
-          <div className={styles.confirm}>
-            <AppButton submits enabled={isReady}>
-              确定
-            </AppButton>
-          </div>
+          <AppButton submits enabled={isReady}>
+            确定
+          </AppButton>
         }
       >
-        <div className={styles.cards}>
+        <MenuList>
           <section className={styles.card}>
             <h2>自定义画布</h2>
             <Field label="画布名称" hint={purpose?.name ?? unnamedCanvas} text={name} onChange={setName} />
@@ -99,7 +98,7 @@ export function CustomCanvasPage({ purpose }: CustomCanvasPageProps) {
               }}
             />
           </section>
-        </div>
+        </MenuList>
       </AppPageFrame>
     </form>
   );

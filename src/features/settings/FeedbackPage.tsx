@@ -12,6 +12,7 @@ import { usePersistedForm } from '../../media/persistedForm.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { useValue } from '../../ui/hooks.ts';
 import { showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
+import { MenuList } from '../../ui/MenuList.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { LoadingView, NetworkErrorView } from '../../ui/PagedList.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
@@ -125,14 +126,12 @@ function FeedbackForm({ config }: { readonly config: FeedbackConfig }) {
     <AppPageFrame
       title="意见反馈"
       bottom={
-        <div className={styles.send}>
-          <AppButton height={48} enabled={content.trim() !== ''} onTap={send}>
-            提交
-          </AppButton>
-        </div>
+        <AppButton height={48} enabled={content.trim() !== ''} onTap={send}>
+          提交
+        </AppButton>
       }
     >
-      <div className={styles.form}>
+      <MenuList>
         {config.categories.length > 0 && (
           <section className={`${styles.card} ${styles.chips}`} aria-label="反馈分类">
             {config.categories.map(({ code, name }) => (
@@ -158,7 +157,7 @@ function FeedbackForm({ config }: { readonly config: FeedbackConfig }) {
         <section className={`${styles.card} ${styles.pictures}`}>
           <ImageGridPicker images={images} maxCount={config.imageMaxCount} onChange={setImages} />
         </section>
-      </div>
+      </MenuList>
     </AppPageFrame>
   );
 }

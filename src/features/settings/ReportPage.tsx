@@ -8,6 +8,7 @@ import { ImageGridPicker } from '../../media/ImageGridPicker.tsx';
 import { usePersistedForm } from '../../media/persistedForm.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { showOverlayNotice } from '../../ui/notices.tsx';
+import { MenuList } from '../../ui/MenuList.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import { dataOf, Refusal, submit } from '../../ui/submit.ts';
@@ -86,14 +87,12 @@ export function ReportPage({ targetId, targetType }: ReportPageProps) {
     <AppPageFrame
       title="举报投诉"
       bottom={
-        <div className={styles.send}>
-          <AppButton enabled={reason !== ''} onTap={send}>
-            提交
-          </AppButton>
-        </div>
+        <AppButton enabled={reason !== ''} onTap={send}>
+          提交
+        </AppButton>
       }
     >
-      <div className={styles.form}>
+      <MenuList>
         {reasonGroups.map(({ title, reasons }) => (
           <section key={title} className={styles.card} role="radiogroup" aria-label={title}>
             <h2>{title}</h2>
@@ -125,7 +124,7 @@ export function ReportPage({ targetId, targetType }: ReportPageProps) {
             <ImageGridPicker images={images} maxCount={maxImages} onChange={setImages} />
           </section>
         )}
-      </div>
+      </MenuList>
     </AppPageFrame>
   );
 }
