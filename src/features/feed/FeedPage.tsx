@@ -20,7 +20,7 @@ import styles from './FeedPage.module.css';
 import { homeFollowAvatarControllerProvider, HomeFollowAvatarRow } from './FollowAvatars.tsx';
 import type { HomeFeedType } from './feedCache.ts';
 import { homeFeedControllerProvider } from './homeFeeds.ts';
-import { forgetHomePlace, homePlaceProvider, rememberHomePlace } from './homePlace.ts';
+import { forgetHomePlace, homePlaceProvider, rememberHomePlace, type HomePlace } from './homePlace.ts';
 import { latestFeedHighlightControllerProvider } from './latestFeedHighlight.ts';
 
 /** Fires when the home tab is tapped while it is open: the feed scrolls to its top and reloads. */
@@ -65,7 +65,7 @@ export function FeedPage({ type, isShown, onShow }: FeedPageProps) {
   return (
     <ScrollArea onRefresh={refresh} isRefreshing={list.isRefreshing}>
       {isShown && <ScrollToTop onRefresh={refresh} />}
-      {isShown && <PlaceKeeper type={type} />}
+      {isShown && <PlaceKeeper type={type} feed={list} />}
       <div className={styles.top}>{type === 'follow' ? <HomeFollowAvatarRow /> : <HomeBannerSection />}</div>
       {type === 'latest' && <LatestFeedFeedback works={list.items} isShown={isShown} onShow={onShow} />}
       <PagedList
@@ -122,7 +122,7 @@ function ScrollToTop({ onRefresh }: { readonly onRefresh: () => Promise<void> })
 }
 
 /** Keeps the place for a reload while another page covers this one. */
-function PlaceKeeper({ type }: Pick<FeedPageProps, 'type'>) {
+function PlaceKeeper({ type, feed }: Pick<HomePlace, 'type' | 'feed'>) {
   const scroller = useScroller();
   const isCovered = useIsCovered();
   useLayoutEffect(() => {
@@ -133,10 +133,9 @@ function PlaceKeeper({ type }: Pick<FeedPageProps, 'type'>) {
   }, [scroller, type]);
   useEffect(() => {
     if (!scroller) return;
-    const feed = container.read(homeFeedControllerProvider(type));
     if (isCovered) rememberHomePlace({ type, scrollTop: scroller.scrollTop, feed });
     else forgetHomePlace();
-  }, [scroller, isCovered, type]);
+  }, [scroller, isCovered, type, feed]);
   return null;
 }
 

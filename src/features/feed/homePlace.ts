@@ -8,7 +8,7 @@ import type { HomeFeedType } from './feedCache.ts';
 
 /* If the tab is reloaded while a work is open, the home page below it comes back as it was. */
 
-interface HomePlace {
+export interface HomePlace {
   readonly type: HomeFeedType;
   readonly scrollTop: number;
   readonly feed: PagedListState<WorkViewModel>;
