@@ -10,7 +10,7 @@ import { placeOf } from './mainRoad/person.ts';
  *
  *   [SETTING=…] npx tsx scripts/look.ts NAME [STEP …]
  *
- *   PERSON=anna npx tsx scripts/look.ts liked "tap 推荐" "tap 点赞" "shot heart" "tap 我的"
+ *   PERSON=anna npx tsx scripts/look.ts liked "tap 推荐" "tap 点赞.*" "shot heart" "tap 我的"
  *   PERSON=anna SIZE=844x390 npx tsx scripts/look.ts stroke "tap 工作室" "tap 创建画布" "tap 2048 x 1536" \
  *     "tap 开始创作" "see 画笔" "draw 300,150 400,250 500,150"
  *

@@ -18,6 +18,8 @@ export type AppButtonType =
 
 interface AppButtonProps {
   readonly children: ReactNode;
+  /** For screen readers, if the text doesn't say enough. */
+  readonly name?: string | undefined;
   readonly type?: AppButtonType;
   readonly onTap?: (() => unknown) | undefined;
   readonly enabled?: boolean;
@@ -39,6 +41,7 @@ interface AppButtonProps {
 /** The app's standard button. Ignores the second tap of a double tap. */
 export function AppButton({
   children,
+  name,
   type = 'primary',
   onTap,
   enabled = true,
@@ -71,6 +74,7 @@ export function AppButton({
       className={styles.button}
       style={look}
       data-type={type}
+      aria-label={name}
       disabled={!enabled}
       onClick={({ timeStamp }) => {
         // Otherwise a double tap could send something twice.

@@ -8,6 +8,8 @@ import styles from './FollowButton.module.css';
 import { followControllerProvider, guardedToggleFollow } from './follow.ts';
 
 interface FollowButtonProps {
+  /** Whom it follows, for screen readers. */
+  readonly name: string;
   readonly state: FollowState;
   readonly onTap?: (() => unknown) | undefined;
   readonly isLoading?: boolean;
@@ -26,6 +28,7 @@ interface FollowButtonProps {
 
 /** Asks for confirmation before unfollowing. */
 function FollowButton({
+  name,
   state,
   onTap,
   isLoading = false,
@@ -62,6 +65,7 @@ function FollowButton({
   return (
     <AppButton
       {...size}
+      name={`${text}，${name}`}
       width={width}
       height={height}
       cornerRadius={height / 2}

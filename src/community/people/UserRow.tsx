@@ -68,6 +68,7 @@ export function UserRow({ user, isFollower = false, keyword = '' }: UserRowProps
       {!user.isSelf && (
         <UserFollowButton
           userId={user.id}
+          name={displayAuthorName(look)}
           followState={user.followState}
           isFollower={isFollower}
           isOutlined

@@ -55,8 +55,9 @@ export function LikeButton({
       className={styles.button}
       style={look}
       aria-pressed={isActive}
-      aria-label={labelBuilder?.(isActive) ?? (isActive ? `取消${name}` : name)}
-      aria-description={count > 0 ? `${count}次` : undefined}
+      aria-label={
+        (labelBuilder?.(isActive) ?? (isActive ? `取消${name}` : name)) + (count > 0 ? `，${count}次` : '')
+      }
       disabled={!onTap}
       onClick={() => void onTap?.()}
     >

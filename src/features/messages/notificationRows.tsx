@@ -110,6 +110,7 @@ export function FollowNotificationRow({ item }: ItemProps) {
         <div onClick={(event) => event.stopPropagation()}>
           <UserFollowButton
             userId={item.actorId}
+            name={displayAuthorName(item.actor)}
             followState={item.followState ?? 'none'}
             isFollower={item.followState !== 'followed'}
             label="回关"

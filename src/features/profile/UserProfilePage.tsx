@@ -164,7 +164,12 @@ function Header({ userId, profile }: HeaderProps) {
                 解除拉黑
               </AppButton>
             ) : (
-              <UserFollowButton userId={userId} followState={profile.followState} isOnDark />
+              <UserFollowButton
+                userId={userId}
+                name={displayAuthorName(profile)}
+                followState={profile.followState}
+                isOnDark
+              />
             )}
           </span>
         )}

@@ -35,7 +35,7 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
   const avatar = isReply ? adaptiveValue(layout, 24, 30) : adaptiveValue(layout, 32, 40);
   const look = useNameAndAvatar(author.id, author);
   const name = displayAuthorName(look);
-  const element = useRef<HTMLDivElement>(null);
+  const element = useRef<HTMLElement>(null);
   const isLit = useHighlight(element, isTarget, work.id);
   const isJustWritten = status === 'sending';
   useEffect(() => {
@@ -64,8 +64,9 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
   };
   const press = useLongPress((point) => showCommentMenu(comment, work, point));
   return (
-    <div
+    <article
       ref={element}
+      aria-label={`${name}的${isReply ? '回复' : '评论'}`}
       className={styles.row}
       style={{ '--avatar': `${avatar}px` } as CSSProperties}
       data-reply={isReply || undefined}
@@ -104,8 +105,7 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
       {!isDeleted && (
         <button
           className={styles.like}
-          aria-label={liked ? '取消点赞' : '点赞'}
-          aria-description={likeCount > 0 ? `${likeCount}次` : undefined}
+          aria-label={(liked ? '取消点赞' : '点赞') + (likeCount > 0 ? `，${likeCount}次` : '')}
           aria-pressed={liked}
           onClick={() => void like()}
         >
@@ -113,7 +113,7 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
           {likeCount > 0 && formatCompactCount(likeCount)}
         </button>
       )}
-    </div>
+    </article>
   );
 }
 

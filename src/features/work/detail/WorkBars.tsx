@@ -47,6 +47,7 @@ export function AuthorBar({ view, hasBack = false }: AuthorBarProps) {
       {authorId > 0 && authorId !== me && (
         <UserFollowButton
           userId={authorId}
+          name={displayAuthorName(author)}
           followState={work?.author?.followState ?? 'none'}
           isCompact
           isOutlined
