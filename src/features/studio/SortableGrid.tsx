@@ -1,9 +1,9 @@
 import {
   useCallback,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
-  type CSSProperties,
   type KeyboardEvent,
   type ReactNode,
 } from 'react';
@@ -28,14 +28,17 @@ const scrollEdge = 100;
 const scrollStep = 12;
 const settleMs = 220;
 
-interface SortableGridProps {
+interface Tiles {
   /** Item keys. */
   readonly items: readonly string[];
   /** The grid's width in pixels. */
   readonly width: number;
   readonly columns: number;
-  /** The tallest picture: height divided by width. */
-  readonly tallest: number;
+  /** The height of an item's picture divided by its width. */
+  readonly aspectOf: (key: string) => number;
+}
+
+interface SortableGridProps extends Tiles {
   readonly isSortable: boolean;
   /** Renders a tile. `isLifted` is set for the copy that follows the finger. */
   readonly children: (key: string, isLifted: boolean) => ReactNode;
@@ -55,7 +58,7 @@ interface DraggedTile {
 
 /** Tiles that can be dragged to another place, or onto each other. */
 export function SortableGrid(props: SortableGridProps) {
-  const { items, width, columns, tallest, isSortable, children: draw, onDrop } = props;
+  const { items, width, columns, aspectOf, isSortable, children: draw, onDrop } = props;
   const area = useRef<HTMLDivElement>(null);
   const copy = useRef<HTMLDivElement>(null);
   const scroller = useScroller();
@@ -128,23 +131,27 @@ export function SortableGrid(props: SortableGridProps) {
     void onDrop(key, { intent: 'reorder', targetKey, insertIndex: way < 0 ? index : index + 1 });
   };
 
-  const tileHeight = tileHeightOf(width, columns, tallest);
+  const heights = useMemo(
+    () => tileHeights({ items, width, columns, aspectOf }),
+    [items, width, columns, aspectOf],
+  );
   const drawTile = useCallback(
     (key: string, index: number) => (
-      <Tile itemKey={key} index={index}>
+      <Tile itemKey={key} index={index} height={heights[index]!}>
         {draw(key, false)}
       </Tile>
     ),
-    [draw],
+    [draw, heights],
   );
   return (
-    <div
-      ref={area}
-      className={styles.area}
-      style={{ '--tile-height': `${tileHeight}px` } as CSSProperties}
-      onKeyDown={moveByKey}
-    >
-      <WaterfallList items={items} keyOf={itself} heightOf={() => tileHeight} columns={columns} gap={gap}>
+    <div ref={area} className={styles.area} onKeyDown={moveByKey}>
+      <WaterfallList
+        items={items}
+        keyOf={itself}
+        heightOf={(_, index) => heights[index]!}
+        columns={columns}
+        gap={gap}
+      >
         {drawTile}
       </WaterfallList>
       {dragged &&
@@ -166,28 +173,35 @@ export function SortableGrid(props: SortableGridProps) {
 const itself = (key: string) => key;
 const placeOf = ({ x, y, width, height }: DOMRectReadOnly) => ({ left: x, top: y, width, height });
 
-function tileHeightOf(width: number, columns: number, tallest: number): number {
+/** All tiles of a row are as high as its tallest one. */
+function tileHeights({ items, width, columns, aspectOf }: Tiles): readonly number[] {
   const tileWidth = (width - (columns - 1) * gap) / columns;
-  return Math.min(tileWidth / minRatio, tileWidth * tallest + captionHeight);
+  const own = items.map((key) => Math.min(tileWidth / minRatio, tileWidth * aspectOf(key) + captionHeight));
+  return own.map((_, index) => {
+    const first = index - (index % columns);
+    return Math.max(...own.slice(first, first + columns));
+  });
 }
 
-export function gridHeight(width: number, columns: number, tallest: number, count: number): number {
-  return Math.ceil(count / columns) * (tileHeightOf(width, columns, tallest) + gap) - gap;
+export function gridHeight(tiles: Tiles): number {
+  const rows = tileHeights(tiles).filter((_, index) => index % tiles.columns === 0);
+  return rows.reduce((sum, height) => sum + height + gap, -gap);
 }
 
 interface TileProps {
   readonly itemKey: string;
   readonly index: number;
+  readonly height: number;
   readonly children: ReactNode;
 }
 
-function Tile({ itemKey, index, children }: TileProps) {
+function Tile({ itemKey, index, height, children }: TileProps) {
   const look = useSelected(
     compositionDragSessionProvider,
     useCallback((session) => lookOf(session, itemKey, index), [itemKey, index]),
   );
   return (
-    <div className={styles.tile} data-key={itemKey} data-index={index} data-look={look}>
+    <div className={styles.tile} style={{ height }} data-key={itemKey} data-index={index} data-look={look}>
       {children}
     </div>
   );

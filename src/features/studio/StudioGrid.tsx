@@ -60,9 +60,11 @@ function shownItems(layout: CompositionLayout | undefined, canvases: Canvases): 
   });
 }
 
-/** Height divided by width. */
-const tallestOf = (canvases: Iterable<CanvasDocumentMeta>) =>
-  Math.max(0, ...Array.from(canvases, ({ width, height }) => height / width));
+function aspectOf(canvases: Canvases, key: string): number {
+  const canvas = canvases.get(parseStudioItemKey(key).id);
+  // The covers of portfolios are square.
+  return canvas ? canvas.height / canvas.width : 1;
+}
 
 export function CompositionStudioGrid() {
   const canvases = useCanvases();
@@ -74,9 +76,7 @@ export function CompositionStudioGrid() {
   const width = screen.width - 2 * side;
   const items = useMemo(() => shownItems(layout, canvases), [layout, canvases]);
   const portfolios = (layout ?? emptyLayout).portfolios;
-  const tallest = tallestOf(canvases.values());
-  // Their covers are square.
-  const hasPortfolio = Object.keys(portfolios).length > 0;
+  const aspect = useCallback((key: string) => aspectOf(canvases, key), [canvases]);
 
   const drawTile = useCallback(
     (key: string, isLifted: boolean): ReactNode => {
@@ -126,7 +126,7 @@ export function CompositionStudioGrid() {
         items={items}
         width={width}
         columns={columnCount(width)}
-        tallest={hasPortfolio ? Math.max(1, tallest) : tallest}
+        aspectOf={aspect}
         isSortable={layout !== undefined && !isSelecting}
         onDrop={drop}
       >
@@ -203,7 +203,12 @@ function CompositionPortfolioExpandOverlay({ portfolioId }: { readonly portfolio
 
   const size = panelSize(useLayout());
   const width = size.width - 2 * panelSpace;
-  const columns = clamp(Math.floor((width + 8) / 148), 2, 5);
+  const tiles = {
+    items: useMemo(() => members.map(({ id }) => studioCanvasItemKey(id)), [members]),
+    width,
+    columns: clamp(Math.floor((width + 8) / 148), 2, 5),
+    aspectOf: useCallback((key: string) => aspectOf(canvases, key), [canvases]),
+  };
   return (
     <section className={styles.panel} style={{ width: size.width, maxHeight: size.height }}>
       <header className={styles.header} onClick={() => page.close()}>
@@ -213,17 +218,10 @@ function CompositionPortfolioExpandOverlay({ portfolioId }: { readonly portfolio
           收起
         </button>
       </header>
-      <div style={{ height: gridHeight(width, columns, tallestOf(members), members.length) + panelSpace }}>
+      <div style={{ height: gridHeight(tiles) + panelSpace }}>
         <ScrollArea>
           <div className={styles.members}>
-            <SortableGrid
-              items={members.map(({ id }) => studioCanvasItemKey(id))}
-              width={width}
-              columns={columns}
-              tallest={tallestOf(members)}
-              isSortable={!isSelecting}
-              onDrop={drop}
-            >
+            <SortableGrid {...tiles} isSortable={!isSelecting} onDrop={drop}>
               {drawTile}
             </SortableGrid>
           </div>
