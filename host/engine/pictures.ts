@@ -7,7 +7,7 @@ import { encodeFrame } from '../../src/core/pixels/filmFrame.ts';
 import { readPicture, writePng } from '../../src/core/pixels/png.ts';
 import { resizePixels, type Interpolation } from '../../src/core/pixels/resize.ts';
 import { readLayerFile } from './layerFile.ts';
-import { offerTools, type Port } from './remote.ts';
+import { Deferred, offerTools, type Port } from './remote.ts';
 import type { Background, Layer } from '../../src/core/pixels/stack.ts';
 import { TileFile, type StoredTile } from './tileFile.ts';
 import type { Piece } from './warp.ts';
@@ -152,17 +152,20 @@ let frame = new OffscreenCanvas(1, 1);
 let frameScale = 1;
 
 const frames = {
-  async write(changes: readonly Piece[], { width, height }: Size, path: string): Promise<void> {
+  /** Doesn't hold up a save. */
+  write(changes: readonly Piece[], { width, height }: Size, path: string): Deferred<void> {
     if (frame.width !== width || frame.height !== height) frame = new OffscreenCanvas(width, height);
     const context = frame.getContext('2d', { willReadFrequently: true })!;
     for (const { rect, pixels } of changes) {
       const data = new Uint8ClampedArray(pixels.buffer);
       context.putImageData(new ImageData(data, rect.width, rect.height), rect.left, rect.top);
     }
-    // Grows again slowly, so that the film doesn't flicker.
-    const { jpeg, scale } = await encodeFrame(frame, undefined, Math.min(1, frameScale * 1.02));
-    frameScale = scale;
-    await writeFile(path, jpeg);
+    return new Deferred(async () => {
+      // Grows again slowly, so that the film doesn't flicker.
+      const { jpeg, scale } = await encodeFrame(frame, undefined, Math.min(1, frameScale * 1.02));
+      frameScale = scale;
+      await writeFile(path, jpeg);
+    });
   },
 };
 

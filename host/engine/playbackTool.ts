@@ -1,10 +1,13 @@
 import { fileName, listFolder, removeFile } from '../../src/core/files.ts';
 import { maxFrames } from '../../src/core/pixels/filmFrame.ts';
+import { wait } from '../../src/core/wait.ts';
 import type { OpenDocument } from './openDocument.ts';
 import type { EngineState } from './engineState.ts';
 
 /** The maximum for a frame's longer side. */
 const frameSide = 1280;
+/** Saving the layers comes first, since the tab can close at any moment. */
+const frameDelayMs = 200;
 
 /**
  * Whether to keep a frame when there were `count`: at first all, later every second one, then every fourth, and so on.
@@ -66,8 +69,10 @@ export class PlaybackTool {
     const size = { width: Math.ceil(width / 2 ** level), height: Math.ceil(height / 2 ** level) };
     // Passes on only the changes, because the next stroke may begin at any moment.
     const changes = isThere ? undefined : display.takeForFilm(level);
+    const due = performance.now() + frameDelayMs;
     this.#filing = this.#filing
       .then(async () => {
+        await wait(due - performance.now());
         if (changes) await this.#state.pictures.tools.frames.write(changes, size, pathOf(count));
         this.#state.emit({ type: 'compositionFrameReady', data: { queuedFrames: count } });
         for (const frame of surplus) await removeFile(pathOf(frame));
