@@ -57,6 +57,15 @@ function box([from, to]: readonly [number, number], more: Partial<BezierPath> = 
 }
 
 const filled = { type: 'color', color: { r: 255, g: 0, b: 0 } } as const;
+const outline = {
+  fillEnabled: true,
+  strokeEnabled: true,
+  lineAlignment: 'outside',
+  lineWidth: { units: 'Pixels', value: 12 },
+  content: { type: 'color', color: { r: 0, g: 0, b: 255 } },
+} as const;
+const rect = { left: 0, top: 0, right: 20, bottom: 20 };
+const softMask = { ...rect, userMaskFeather: 10, imageData: paint(white, left).imageData! };
 const half = { opacity: 0.5 };
 const clipping = true;
 
@@ -66,6 +75,24 @@ test.each<[string, Layer[], (number[] | undefined)[]]>([
     'a shape with a hole',
     [{ vectorFill: filled, vectorMask: { paths: [box(whole), box(left, { operation: 'subtract' })] } }],
     [white, red],
+  ],
+  [
+    'a shape with an outline',
+    [{ vectorFill: filled, vectorMask: { paths: [box(left)] }, vectorStroke: outline }],
+    [red, blue],
+  ],
+  [
+    'a mask with soft edges',
+    [paint(black, whole, { mask: softMask })],
+    [
+      [46, 46, 46],
+      [216, 216, 216],
+    ],
+  ],
+  [
+    'an artboard has a ground and cuts off its layers',
+    [{ artboard: { rect, backgroundType: 4, color: filled.color }, children: [paint(blue, right)] }],
+    [red, white],
   ],
   ['paint is cut to its path', [paint(red, whole, { vectorMask: { paths: [box(right)] } })], [white, red]],
   [

@@ -25,7 +25,7 @@ test.each<[string, Layer, number]>([
   ['a glow in a group', { children: [{ ...paint, effects: { outerGlow: glow } }] }, 1],
   ['a glow that is switched off', { ...paint, effects: { outerGlow: { ...glow, enabled: false } } }, 0],
   ['a mode that we lack', { ...paint, blendMode: 'hard mix' }, 1],
-  ['a soft mask', { ...paint, mask: { ...mask, userMaskFeather: 3 } }, 1],
+  ['a mask that may be soft', { ...paint, mask: { ...mask, fromVectorData: true, userMaskFeather: 3 } }, 1],
   ['a thin group of layers that overlap', { opacity: 0.5, children: [paint, paint] }, 1],
   ['a thin group of separate layers', { opacity: 0.5, children: [paint, { ...paint, left: 2 }] }, 0],
   ['a normal group that keeps a mode to itself', { blendMode: 'normal', children: [paint, beside] }, 1],

@@ -3,6 +3,7 @@ import {
   initializeCanvas,
   readPsd,
   type BlendMode,
+  type Color,
   type Layer,
   type Psd,
   type ReadOptions,
@@ -15,13 +16,13 @@ import {
   applyMask,
   Cover,
   crop,
-  fillColorOf,
   hasPixels,
   masksOf,
   pixelsOf,
   type Mask,
   type Picture,
 } from './psdPixels.ts';
+import { canDraw, fillColorOf, outlineOf } from './psdShapes.ts';
 
 /* Turns the layers and groups of a PSD file into a plain list of layers. Unpacks one layer at a time. */
 
@@ -91,6 +92,7 @@ export interface PsdContent {
   readonly effectCount: () => number;
   /** Says which colours the numbers mean. */
   readonly profile: Uint8Array | undefined;
+  readonly isGrey: boolean;
   readonly isCmyk: boolean;
 }
 
@@ -99,13 +101,15 @@ export function readPsdLayers(bytes: Uint8Array): PsdContent {
   const document = { left: 0, top: 0, width: psd.width, height: psd.height };
   const tree = new LayerTree(document);
   const layers = tree.dissolve(psd.children ?? [], true);
-  // 2 has a palette of such colours.
-  const isRgb = [2, 3].includes(psd.colorMode!);
+  const isGrey = psd.colorMode === 1;
+  // 2 has a palette of RGB colours.
+  const hasUsableProfile = isGrey || psd.colorMode === 2 || psd.colorMode === 3;
   return {
     size: document,
     layers: layers.length > 0 ? layers : [flatLayer(psd, document)],
     effectCount: () => tree.effectCount,
-    profile: isRgb && psd.bitsPerChannel !== 32 ? psd.imageResources?.iccProfile : undefined,
+    profile: hasUsableProfile && psd.bitsPerChannel !== 32 ? psd.imageResources?.iccProfile : undefined,
+    isGrey,
     isCmyk: psd.colorMode === 4,
   };
 }
@@ -146,18 +150,31 @@ function removeAdjustmentSettings(bytes: Uint8Array): boolean {
 
 /** True for adjustment layers, gradients, patterns, layer styles such as shadows, and other things that we lack. */
 function hasEffect(layer: Layer): boolean {
-  const { adjustment, vectorFill, vectorStroke, effects, mask, artboard, blendMode = 'normal' } = layer;
-  const isUnpainted = !hasPixels(layer) && vectorFill !== undefined;
+  const { adjustment, vectorFill, effects, mask, blendMode = 'normal' } = layer;
+  const feather = mask?.userMaskFeather || mask?.vectorMaskFeather || 0;
   const styles: readonly unknown[] = effects && !effects.disabled ? Object.values(effects).flat() : [];
   return (
     adjustment !== undefined ||
-    artboard !== undefined ||
     blendMode in similarBlendCodes ||
-    (isUnpainted && (!fillColorOf(layer) || vectorStroke?.strokeEnabled === true)) ||
-    (!mask?.disabled && ((mask?.userMaskFeather ?? 0) > 0 || (mask?.vectorMaskFeather ?? 0) > 0)) ||
+    (vectorFill !== undefined && !hasPixels(layer) && !canDraw(layer)) ||
+    // Such a mask is a picture of others, which may have been soft already.
+    (mask?.fromVectorData === true && feather > 0) ||
     styles.some((style) => asJsonMap(style)?.enabled === true)
   );
 }
+
+/** An artboard's ground becomes its lowest layer. */
+function groundOf({ name = '', artboard }: Layer): Layer[] {
+  if (!artboard || artboard.backgroundType === clearGround) return [];
+  const color = groundColors[artboard.backgroundType ?? 1] ?? artboard.color;
+  return color ? [{ name, vectorFill: { type: 'color', color } }] : [];
+}
+
+const clearGround = 3;
+const groundColors: Readonly<Record<number, Color>> = {
+  1: { r: 255, g: 255, b: 255 },
+  2: { r: 0, g: 0, b: 0 },
+};
 
 /**
  * Dissolves groups, since our canvases have none. Their layers take over what belongs to the group. Where that can't
@@ -180,7 +197,7 @@ class LayerTree {
       // It has no pixels of its own.
       if (layer.adjustment) continue;
       const parts = layer.children
-        ? this.#dissolveGroup(layer, this.dissolve(layer.children, isSeen), isSeen)
+        ? this.#dissolveGroup(layer, this.dissolve([...groundOf(layer), ...layer.children], isSeen), isSeen)
         : [this.#layerOf(layer)];
       if (layer.clipping && base) dissolved.push(...this.#clip(parts, base, isSeen));
       else {
@@ -204,7 +221,7 @@ class LayerTree {
         blendType: blendCodeOf(layer),
         clipMask: false,
       },
-      isPainted: hasPixels(layer) || fillColorOf(layer) !== undefined,
+      isPainted: hasPixels(layer) || (fillColorOf(layer) ?? outlineOf(layer)) !== undefined,
       pixels: () => pixelsOf(layer, this.#document),
     };
     return masked(plain, masksOf(layer, this.#document));

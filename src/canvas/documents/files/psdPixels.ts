@@ -1,14 +1,9 @@
-import {
-  getLayerImageData,
-  getLayerMaskImageData,
-  type BezierPath,
-  type Layer,
-  type PixelData,
-} from 'ag-psd';
+import { getLayerImageData, getLayerMaskImageData, type Layer, type PixelData } from 'ag-psd';
 import { zlibSync } from 'fflate';
-import { intersect, type Pixels, type Rect, type Size } from '../../../core/pixels/geometry.ts';
+import { clamp, intersect, type Pixels, type Rect, type Size } from '../../../core/pixels/geometry.ts';
 import { pngChunk, writePng } from '../../../core/pixels/png.ts';
 import { wordsOf } from '../../../core/pixels/surface.ts';
+import { drawShape, drawShapeMask, fillColorOf, outlineOf, type Rgb } from './psdShapes.ts';
 
 /* Unpacks the pixels and masks of a PSD file's layers. */
 
@@ -21,15 +16,6 @@ export interface Mask extends Rect {
   readonly outside: number;
 }
 
-export type Rgb = readonly [red: number, green: number, blue: number];
-
-/** The colour of a layer that has no pixels, since it is filled with one colour. */
-export function fillColorOf({ vectorFill, vectorStroke }: Layer): Rgb | undefined {
-  if (vectorFill?.type !== 'color' || vectorStroke?.fillEnabled === false) return undefined;
-  const { color } = vectorFill;
-  return 'r' in color ? [color.r, color.g, color.b] : undefined;
-}
-
 export const hasPixels = ({ left = 0, right = 0, top = 0, bottom = 0 }: Layer): boolean =>
   right > left && bottom > top;
 
@@ -37,6 +23,7 @@ export function pixelsOf(layer: Layer, document: Rect): Picture | undefined {
   const { left = 0, top = 0 } = layer;
   const picture = getLayerImageData(layer);
   if (picture) return crop(picture, { left, top, width: picture.width, height: picture.height }, document);
+  if (outlineOf(layer)) return { ...document, data: drawShape(layer, document) };
   const color = fillColorOf(layer);
   return color && fill(document, color);
 }
@@ -72,77 +59,85 @@ function byteOf(data: PixelData['data']): ((value: number, isAlpha: boolean) => 
 }
 
 export function masksOf(layer: Layer, document: Rect): (() => Mask)[] {
-  const { mask, vectorMask, vectorFill } = layer;
+  const { mask, vectorMask, vectorFill, artboard } = layer;
   const masks: (() => Mask)[] = [];
-  if (mask && !mask.disabled) masks.push(() => paintedMask(layer));
+  // Beside a vector mask, an empty one only has its settings.
+  if (mask && !mask.disabled && (hasPixels(mask) || !vectorMask)) {
+    const { userMaskDensity, userMaskFeather } = mask;
+    masks.push(() => adjust(paintedMask(layer), document, userMaskDensity, userMaskFeather));
+  }
   // The pixels of a shape are cut already, and include its outline.
-  const isCut = vectorFill !== undefined && hasPixels(layer);
-  if (vectorMask && !vectorMask.disable && !isCut) masks.push(() => shapeMask(layer, document));
+  const isCut = vectorFill !== undefined && (hasPixels(layer) || outlineOf(layer) !== undefined);
+  if (vectorMask && !vectorMask.disable && !isCut) {
+    const shapeMask = () => ({ ...document, data: drawShapeMask(layer, document), outside: 0 });
+    const { vectorMaskDensity, vectorMaskFeather } = mask ?? {};
+    masks.push(() => adjust(shapeMask(), document, vectorMaskDensity, vectorMaskFeather));
+  }
+  if (artboard) masks.push(() => boardMask(artboard, document));
   return masks;
 }
 
-/** Shows at least `1 - density` everywhere. */
-const thin = (value: number, density = 1) => 255 - (255 - value) * density;
+/** An artboard cuts off what reaches beyond it. */
+function boardMask({ rect }: NonNullable<Layer['artboard']>, document: Rect): Mask {
+  const [left, top] = [Math.round(rect.left), Math.round(rect.top)];
+  const [width, height] = [Math.round(rect.right) - left, Math.round(rect.bottom) - top];
+  const area = intersect({ left, top, width, height }, document) ?? { left, top, width: 0, height: 0 };
+  return { ...area, data: new Uint8Array(area.width * area.height).fill(255), outside: 0 };
+}
+
+/** A mask of half the density shows at least half of the layer everywhere. A feather blurs its edges. */
+function adjust(mask: Mask, document: Rect, density = 1, feather = 0): Mask {
+  const soft = feather > 0 ? blur(mask, document, feather) : mask;
+  if (density === 1) return soft;
+  const thin = (value: number) => 255 - (255 - value) * density;
+  return { ...soft, data: soft.data.map(thin), outside: thin(soft.outside) };
+}
+
+/** Three moving averages come close to a Gaussian blur, however wide it is. */
+function blur(mask: Mask, document: Rect, deviation: number): Mask {
+  const { width, height } = document;
+  const data = new Uint8Array(width * height).fill(mask.outside);
+  const area = intersect(mask, document);
+  for (let y = area?.top ?? 0; area && y < area.top + area.height; y += 1) {
+    const from = (y - mask.top) * mask.width + area.left - mask.left;
+    data.set(mask.data.subarray(from, from + area.width), y * width + area.left);
+  }
+  for (let pass = 0; pass < 3; pass += 1) {
+    for (let y = 0; y < height; y += 1) average(data, y * width, 1, width, deviation);
+    for (let x = 0; x < width; x += 1) average(data, x, width, height, deviation);
+  }
+  return { ...document, data, outside: mask.outside };
+}
+
+/** Replaces each value of a row or column with the average around it. */
+function average(data: Uint8Array, start: number, step: number, count: number, deviation: number): void {
+  const variance = deviation ** 2 / 3;
+  const reach = Math.floor((Math.sqrt(12 * variance + 1) - 1) / 2);
+  const size = 2 * reach + 1;
+  // How much the two values next to these count, so that the blur can have any width.
+  const edge = (size * (variance - (reach * (reach + 1)) / 3)) / (2 * ((reach + 1) ** 2 - variance));
+  const line = new Float32Array(count + size + 1);
+  for (let i = 0; i < line.length; i += 1) line[i] = data[start + clamp(i - reach - 1, 0, count - 1) * step]!;
+  let sum = 0;
+  for (let i = 1; i <= size; i += 1) sum += line[i]!;
+  for (let i = 0; i < count; i += 1) {
+    const after = line[i + size + 1]!;
+    data[start + i * step] = (sum + edge * (line[i]! + after)) / (size + 2 * edge) + 0.5;
+    sum += after - line[i + 1]!;
+  }
+}
 
 function paintedMask(layer: Layer): Mask {
-  const { left = 0, top = 0, defaultColor = 0, userMaskDensity } = layer.mask!;
+  const { left = 0, top = 0, defaultColor = 0 } = layer.mask!;
   const picture = getLayerMaskImageData(layer);
   const { width, height } = picture ?? { width: 0, height: 0 };
   const data = new Uint8Array(width * height);
   const toByte = picture && byteOf(picture.data);
   for (let i = 0; i < data.length; i += 1) {
     const value = picture!.data[i * 4]!;
-    data[i] = thin(toByte ? toByte(value, true) : value, userMaskDensity);
+    data[i] = toByte ? toByte(value, true) : value;
   }
-  return { left, top, width, height, data, outside: thin(defaultColor, userMaskDensity) };
-}
-
-/** What each path does with those before it. */
-const pathOperations = {
-  combine: 'source-over',
-  subtract: 'destination-out',
-  intersect: 'destination-in',
-  exclude: 'xor',
-} as const;
-
-function shapeMask({ vectorMask, mask }: Layer, document: Rect): Mask {
-  const { paths, invert, fillStartsWithAllPixels } = vectorMask!;
-  const { width, height } = document;
-  const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!;
-  if (fillStartsWithAllPixels || paths.length === 0) context.fillRect(0, 0, width, height);
-  let shape = new Path2D();
-  for (const [i, path] of paths.entries()) {
-    // Paths without an operation belong to the one before, such as the hole of a ring.
-    if (path.operation) {
-      shape = new Path2D();
-      context.globalCompositeOperation = pathOperations[path.operation];
-    }
-    shape.addPath(curveOf(path));
-    const next = paths[i + 1];
-    if (!next || next.operation) context.fill(shape, path.fillRule === 'non-zero' ? 'nonzero' : 'evenodd');
-  }
-  if (invert) {
-    context.globalCompositeOperation = 'xor';
-    context.fillRect(0, 0, width, height);
-  }
-  const pixels = context.getImageData(0, 0, width, height).data;
-  const data = new Uint8Array(width * height);
-  for (let i = 0; i < data.length; i += 1) data[i] = thin(pixels[i * 4 + 3]!, mask?.vectorMaskDensity);
-  return { ...document, data, outside: 0 };
-}
-
-function curveOf({ knots, open }: BezierPath): Path2D {
-  const curve = new Path2D();
-  // Three points each: the handle before, the knot itself, and the handle after it.
-  const points = knots.map((knot) => knot.points as [number, number, number, number, number, number]);
-  const [start] = points;
-  if (start && !open) points.push(start);
-  for (const [i, [handleX, handleY, x, y]] of points.entries()) {
-    const last = points[i - 1];
-    if (last) curve.bezierCurveTo(last[4], last[5], handleX, handleY, x, y);
-    else curve.moveTo(x, y);
-  }
-  return curve;
+  return { left, top, width, height, data, outside: defaultColor };
 }
 
 /** Whether the picture fills the document without any transparency. */
@@ -203,12 +198,50 @@ export class Cover implements Mask {
   }
 }
 
-/** Converts colours to sRGB. The browser does this for a PNG file with the profile, so alpha has to wait. */
-export async function convertColors(picture: Picture, profile: Uint8Array): Promise<void> {
+/** Resolves to undefined for sRGB, which most files have. */
+export async function conversionOf(
+  profile: Uint8Array,
+  isGrey: boolean,
+): Promise<((picture: Picture) => Promise<void> | void) | undefined> {
+  if (isGrey) return greyConversionOf(profile);
+  const data = Uint8ClampedArray.of(200, 50, 50, 255, 50, 200, 50, 255, 50, 50, 200, 255, 99, 99, 99, 255);
+  const sample = { left: 0, top: 0, width: 4, height: 1, data: data.slice() };
+  await convertColors(sample, profile);
+  const isDifferent = sample.data.some((value, i) => Math.abs(value - data[i]!) > 2);
+  return isDifferent ? (picture) => convertColors(picture, profile) : undefined;
+}
+
+async function convertColors(picture: Picture, profile: Uint8Array): Promise<void> {
   const { width, height, data } = picture;
+  // The canvas would change the colours of thin paint.
   const opaque = data.slice();
   for (let i = 3; i < opaque.length; i += 4) opaque[i] = 255;
-  const png = writePng({ width, height, data: opaque });
+  const converted = await convertPng(writePng({ width, height, data: opaque }), profile);
+  const words = wordsOf(picture);
+  for (let i = 0; i < words.length; i += 1) {
+    words[i] = ((words[i]! & 0xff000000) | (converted[i]! & 0xffffff)) >>> 0;
+  }
+}
+
+/** Browsers use the profiles of grey files only for grey pictures, so this converts one with all greys. */
+async function greyConversionOf(profile: Uint8Array): Promise<(picture: Picture) => void> {
+  const png = writePng({ width: 256, height: 1, data: new Uint8ClampedArray(1024) });
+  const header = png.slice(16, 29);
+  header[9] = 0;
+  const filterAndGreys = Uint8Array.from({ length: 257 }, (_, i) => Math.max(0, i - 1));
+  const chunks = [pngChunk('IHDR', header), pngChunk('IDAT', zlibSync(filterAndGreys)), png.slice(-12)];
+  const grey = new Uint8Array(await new Blob([png.slice(0, 8), ...chunks]).arrayBuffer());
+  const greys = await convertPng(grey, profile);
+  return (picture) => {
+    const words = wordsOf(picture);
+    for (let i = 0; i < words.length; i += 1) {
+      words[i] = ((words[i]! & 0xff000000) | (greys[words[i]! & 0xff]! & 0xffffff)) >>> 0;
+    }
+  };
+}
+
+/** The browser converts the colours of a PNG file to sRGB if the file has a profile. */
+async function convertPng(png: Uint8Array<ArrayBuffer>, profile: Uint8Array): Promise<Uint32Array> {
   const packed = zlibSync(profile);
   const content = new Uint8Array(packed.length + 3);
   content[0] = 'p'.charCodeAt(0);
@@ -216,20 +249,9 @@ export async function convertColors(picture: Picture, profile: Uint8Array): Prom
   const headerEnd = 33;
   const file = new Blob([png.subarray(0, headerEnd), pngChunk('iCCP', content), png.subarray(headerEnd)]);
   const bitmap = await createImageBitmap(file);
+  const { width, height } = bitmap;
   const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!;
   context.drawImage(bitmap, 0, 0);
   bitmap.close();
-  const converted = wordsOf(context.getImageData(0, 0, width, height));
-  const words = wordsOf(picture);
-  for (let i = 0; i < words.length; i += 1) {
-    words[i] = ((words[i]! & 0xff000000) | (converted[i]! & 0xffffff)) >>> 0;
-  }
-}
-
-/** False for sRGB, which most files have. */
-export async function changesColors(profile: Uint8Array): Promise<boolean> {
-  const data = Uint8ClampedArray.of(200, 50, 50, 255, 50, 200, 50, 255, 50, 50, 200, 255, 99, 99, 99, 255);
-  const picture = { left: 0, top: 0, width: 4, height: 1, data: data.slice() };
-  await convertColors(picture, profile);
-  return picture.data.some((value, i) => Math.abs(value - data[i]!) > 2);
+  return wordsOf(context.getImageData(0, 0, width, height));
 }

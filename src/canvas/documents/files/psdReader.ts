@@ -4,7 +4,7 @@ import { writePng } from '../../../core/pixels/png.ts';
 import { answerTask } from '../../../core/task.ts';
 import { checkImportLimits } from './importLimits.ts';
 import { readPsdLayers, type PsdLayerLook } from './psdLayers.ts';
-import { changesColors, convertColors, isOpaque } from './psdPixels.ts';
+import { conversionOf, isOpaque } from './psdPixels.ts';
 
 /* A worker that writes each layer of a PSD file to a PNG file. */
 
@@ -37,9 +37,9 @@ export interface ReadPsdFile {
 async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
   const bytes = (await readBytes(path))!;
   try {
-    const { size, layers, effectCount, profile, isCmyk } = readPsdLayers(bytes);
+    const { size, layers, effectCount, profile, isGrey, isCmyk } = readPsdLayers(bytes);
     checkImportLimits(size, layers.length, layers.filter(({ isPainted }) => isPainted).length);
-    const isConverted = profile !== undefined && (await changesColors(profile));
+    const convert = profile && (await conversionOf(profile, isGrey));
     const written: ReadPsdLayer[] = [];
     let hasPaper = false;
     for (const [i, { look, pixels }] of layers.entries()) {
@@ -50,7 +50,7 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
       }
       const isPaper = i === 0 && isOpaque(shown, size);
       if (isPaper) hasPaper = !look.isHidden;
-      if (isConverted) await convertColors(shown, profile);
+      await convert?.(shown);
       const { left, top, width, height } = shown;
       const name = `psd_${i}.png`;
       await writeFile(joinPath(folder, name), writePng(shown));

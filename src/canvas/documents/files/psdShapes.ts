@@ -1,0 +1,126 @@
+import type { BezierPath, Color, Layer } from 'ag-psd';
+import type { Size } from '../../../core/pixels/geometry.ts';
+
+/* Draws the vector shapes of a PSD file. */
+
+export type Rgb = readonly [red: number, green: number, blue: number];
+
+const rgbOf = (color: Color | undefined): Rgb | undefined =>
+  color && 'r' in color ? [color.r, color.g, color.b] : undefined;
+
+/** The colour of a layer that has no pixels, since it is filled with one colour. */
+export function fillColorOf({ vectorFill, vectorStroke }: Layer): Rgb | undefined {
+  if (vectorFill?.type !== 'color' || vectorStroke?.fillEnabled === false) return undefined;
+  return rgbOf(vectorFill.color);
+}
+
+/** The colour and width of a shape's outline, if it is plain: one solid line around one path. */
+export function outlineOf({ vectorStroke, vectorMask, mask }: Layer) {
+  if (!vectorStroke?.strokeEnabled || !vectorMask || vectorMask.invert || vectorMask.disable)
+    return undefined;
+  const { content, lineWidth, lineDashSet = [], opacity = 1, blendMode = 'normal' } = vectorStroke;
+  const color = content?.type === 'color' ? rgbOf(content.color) : undefined;
+  const isPlain = lineDashSet.length === 0 && opacity === 1 && blendMode === 'normal';
+  const isOnePath = vectorMask.paths.filter(({ operation }) => operation).length === 1;
+  if (!color || !lineWidth || !isPlain || !isOnePath || mask?.vectorMaskFeather) return undefined;
+  const pixels = lineWidth.units === 'Points' ? (vectorStroke.resolution ?? 72) / 72 : 1;
+  return { color, width: lineWidth.value * pixels };
+}
+
+/** Whether a shape without pixels looks here as it should. */
+export function canDraw(layer: Layer): boolean {
+  const { fillEnabled = true, strokeEnabled = false } = layer.vectorStroke ?? {};
+  return (
+    (!fillEnabled || fillColorOf(layer) !== undefined) && (!strokeEnabled || outlineOf(layer) !== undefined)
+  );
+}
+
+const contextOf = ({ width, height }: Size) =>
+  new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!;
+
+/** Draws a shape that has an outline. Returns the document's pixels. */
+export function drawShape(layer: Layer, document: Size): ImageDataArray {
+  const { vectorStroke, vectorMask } = layer;
+  const { width, height } = document;
+  const context = contextOf(document);
+  const shape = new Path2D();
+  for (const path of vectorMask!.paths) shape.addPath(curveOf(path));
+  const rule = ruleOf(vectorMask!.paths[0]!);
+  const fillColor = fillColorOf(layer);
+  if (fillColor) {
+    context.fillStyle = `rgb(${fillColor.join()})`;
+    context.fill(shape, rule);
+  }
+  const outline = outlineOf(layer)!;
+  const {
+    lineAlignment = 'center',
+    lineCapType = 'butt',
+    lineJoinType = 'miter',
+    miterLimit = 100,
+  } = vectorStroke!;
+  if (lineAlignment === 'inside') context.clip(shape, rule);
+  if (lineAlignment === 'outside') {
+    const around = new Path2D(shape);
+    around.rect(0, 0, width, height);
+    context.clip(around, 'evenodd');
+  }
+  context.strokeStyle = `rgb(${outline.color.join()})`;
+  context.lineWidth = lineAlignment === 'center' ? outline.width : 2 * outline.width;
+  context.lineCap = lineCapType;
+  context.lineJoin = lineJoinType;
+  context.miterLimit = miterLimit;
+  context.stroke(shape);
+  return context.getImageData(0, 0, width, height).data;
+}
+
+/** What each path does with those before it. */
+const pathOperations = {
+  combine: 'source-over',
+  subtract: 'destination-out',
+  intersect: 'destination-in',
+  exclude: 'xor',
+} as const;
+
+/** How much of each pixel of the document is inside the shape. */
+export function drawShapeMask({ vectorMask }: Layer, document: Size): Uint8Array {
+  const { paths, invert, fillStartsWithAllPixels } = vectorMask!;
+  const { width, height } = document;
+  const context = contextOf(document);
+  if (fillStartsWithAllPixels || paths.length === 0) context.fillRect(0, 0, width, height);
+  let shape = new Path2D();
+  for (const [i, path] of paths.entries()) {
+    // Paths without an operation belong to the one before, such as the hole of a ring.
+    if (path.operation) {
+      shape = new Path2D();
+      context.globalCompositeOperation = pathOperations[path.operation];
+    }
+    shape.addPath(curveOf(path));
+    const next = paths[i + 1];
+    if (!next || next.operation) context.fill(shape, ruleOf(path));
+  }
+  if (invert) {
+    context.globalCompositeOperation = 'xor';
+    context.fillRect(0, 0, width, height);
+  }
+  const pixels = context.getImageData(0, 0, width, height).data;
+  const data = new Uint8Array(width * height);
+  for (let i = 0; i < data.length; i += 1) data[i] = pixels[i * 4 + 3]!;
+  return data;
+}
+
+const ruleOf = ({ fillRule }: BezierPath) => (fillRule === 'non-zero' ? 'nonzero' : 'evenodd');
+
+function curveOf({ knots, open }: BezierPath): Path2D {
+  const curve = new Path2D();
+  // Three points each: the handle before, the knot itself, and the handle after it.
+  const points = knots.map((knot) => knot.points as [number, number, number, number, number, number]);
+  const [start] = points;
+  if (start && !open) points.push(start);
+  for (const [i, [handleX, handleY, x, y]] of points.entries()) {
+    const last = points[i - 1];
+    if (last) curve.bezierCurveTo(last[4], last[5], handleX, handleY, x, y);
+    else curve.moveTo(x, y);
+  }
+  if (!open) curve.closePath();
+  return curve;
+}
