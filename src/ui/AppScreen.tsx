@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, type ReactNode } from 'react';
 import { pages } from '../core/navigation.ts';
 import { useValue } from './hooks.ts';
-import { scrollWithKeys } from './keys.ts';
+import { chooseTabsWithKeys, scrollWithKeys } from './keys.ts';
 import { LoadingOverlay, loadingProvider } from './loading.tsx';
 import { NetworkStatusBanner } from './NetworkStatusBanner.tsx';
 import { NoticeSlot } from './notices.tsx';
@@ -17,6 +17,7 @@ export function AppScreen({ children }: { readonly children?: ReactNode }) {
   const { isExpanded } = useLayout();
   useEffect(guardDoubleTaps, []);
   useEffect(scrollWithKeys, []);
+  useEffect(chooseTabsWithKeys, []);
   useLayoutEffect(() => {
     document.documentElement.dataset.layout = isExpanded ? 'expanded' : 'compact';
   }, [isExpanded]);

@@ -30,6 +30,21 @@ export function scrollWithKeys(): () => void {
   return () => removeEventListener('keydown', moveFocus);
 }
 
+/** Lets the left and right arrows choose the tab beside the focused one. */
+export function chooseTabsWithKeys(): () => void {
+  const choose = ({ key, target }: globalThis.KeyboardEvent) => {
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[key];
+    const tab = (target as Element).closest('[role="tab"]');
+    if (step === undefined || !tab) return;
+    const tabs = [...tab.closest('[role="tablist"]')!.querySelectorAll<HTMLElement>('[role="tab"]')];
+    const next = tabs.at((tabs.indexOf(tab as HTMLElement) + step) % tabs.length)!;
+    next.focus();
+    next.click();
+  };
+  addEventListener('keydown', choose);
+  return () => removeEventListener('keydown', choose);
+}
+
 function scrollerAround(element: Element | null): HTMLElement | undefined {
   for (let scroller = element; scroller; scroller = scroller.parentElement) {
     const isFull = scroller.scrollHeight > scroller.clientHeight;
