@@ -120,9 +120,9 @@ export class SaveController extends Controller<Saving> {
     } finally {
       this.#running = undefined;
       const now = performance.now();
-      // A full save takes long, but only runs when nobody has drawn for a while.
-      const time = method === 'requestSave' ? 0 : now - start;
-      this.#pauseEnd = now + clamp(pause.factor * time, pause.leastMs, pause.mostMs);
+      // A full save only runs when nobody has drawn for a while. Strokes during it have waited long enough.
+      const isFull = method === 'requestSave';
+      this.#pauseEnd = now + (isFull ? 0 : clamp(pause.factor * (now - start), pause.leastMs, pause.mostMs));
       if (!this.isSaved && this.state.problem === undefined) this.#scheduleFastSave();
     }
   }
