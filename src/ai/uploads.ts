@@ -4,7 +4,8 @@ import { drawScaled } from '../core/pixels/drawScaled.ts';
 import { fitWithin, type Size } from '../core/pixels/geometry.ts';
 import { runTask } from '../core/task.ts';
 import { aiKeyOf } from './aiState.ts';
-import { uploadComfyImage } from './comfy.ts';
+import { retryWhenReachable, uploadComfyImage } from './comfy.ts';
+import { AiFailure } from './failure.ts';
 import type { InpaintMask, MaskTask } from './maskPicture.ts';
 
 /* Uploads of the canvas and its mask. */
@@ -60,8 +61,14 @@ async function compress(png: Uint8Array<ArrayBuffer>, size: Size): Promise<Blob>
 }
 
 export async function uploadMask(mask: InpaintMask, document: Size, signal: AbortSignal): Promise<string> {
-  const worker = new Worker(new URL('./maskPicture.ts', import.meta.url), { type: 'module' });
   const task: MaskTask = { mask, document };
-  const picture = new Blob([await runTask(worker, task)], { type: 'image/png' });
+  // Without a connection, even the worker's script may fail to load.
+  const draw = () => {
+    const worker = new Worker(new URL('./maskPicture.ts', import.meta.url), { type: 'module' });
+    return runTask(worker, task).catch(() => {
+      throw new AiFailure('选区未能上传，请重试', 'connection_failed');
+    });
+  };
+  const picture = new Blob([await retryWhenReachable(draw, signal)], { type: 'image/png' });
   return uploadComfyImage(picture, `layer_${Date.now()}_ai_mask.png`, { signal });
 }
