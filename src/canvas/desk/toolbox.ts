@@ -37,11 +37,11 @@ export class ToolboxController extends Controller<Toolbox> {
     };
   }
 
-  /** Also closes all panels. `end` runs when another tool is selected or the canvas closes. */
+  /** Closes the panels that aren't pinned. `end` runs when another tool is selected or the canvas closes. */
   selectTool(tool: string, end?: () => unknown): void {
     void this.finish();
     this.#endTool = end;
-    const panels = { ...this.state.panels, open: [] };
+    const panels = Panels.closeUnpinned(this.#panels);
     this.state = { ...this.state, tool, temporaryTool: undefined, panels };
   }
 

@@ -91,7 +91,11 @@ function Panel(frame: PanelFrame) {
       groups={catalog?.groups}
       onRetry={hasFailed ? () => container.controller(brushes).retryCatalogs() : undefined}
       selectedBrushId={catalog?.selectedBrushId ?? undefined}
-      onSelect={(brushId) => container.controller(brushes).chooseBrush(brushId)}
+      onSelect={(brushId) => {
+        // A pinned panel stays open while another tool is selected.
+        select(drawing, tool);
+        container.controller(brushes).chooseBrush(brushId);
+      }}
       onStrokesMissing={(brushIds) => container.controller(brushes).drawStrokesFirst(brushIds)}
       editing={
         tool === 'brush'
