@@ -60,7 +60,7 @@ export function PublishGuideOverlay() {
   };
   const { picture, title, text } = steps[step]!;
   return (
-    <button className={styles.guide} data-leaving={isLeaving || undefined} onClick={goOn}>
+    <button autoFocus className={styles.guide} data-leaving={isLeaving || undefined} onClick={goOn}>
       <span key={step} className={styles.step}>
         <img src={picture} alt="" />
         <strong>{title}</strong>
