@@ -20,10 +20,12 @@ interface LayerPanelProps {
   readonly isPinned: boolean;
   readonly onTogglePinned: () => void;
   readonly onClose: () => void;
+  /** Called before anything in the panel reacts to a touch. */
+  readonly onPress?: () => void;
 }
 
 export function LayerPanel(props: LayerPanelProps) {
-  const { layers, selectedId, background, thumbnail, actions, ...panel } = props;
+  const { layers, selectedId, background, thumbnail, actions, onPress, ...panel } = props;
   const isSheet = usePanelsAreSheets();
   const [isMenuOpen, setIsMenuOpen] = useState(false);
   const [renamedId, setRenamedId] = useState<string>();
@@ -68,7 +70,7 @@ export function LayerPanel(props: LayerPanelProps) {
   );
   const create = actions.create && !isOnBackground ? actions.create : undefined;
   return (
-    <div className={styles.group} data-pinned={panel.isPinned || undefined}>
+    <div className={styles.group} data-pinned={panel.isPinned || undefined} onPointerDownCapture={onPress}>
       {!isSheet && menu && (
         <div className={styles.beside}>
           <i style={{ flexBasis: menuTop }} />

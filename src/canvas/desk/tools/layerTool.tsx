@@ -43,6 +43,7 @@ function Panel(frame: PanelFrame) {
   const { layers, selectedId, background, versions } = useValue(drawing.layers);
   return (
     <LayerPanel
+      onPress={() => endTransform(drawing)}
       {...frame}
       layers={layers}
       selectedId={selectedId}
