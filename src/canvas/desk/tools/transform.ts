@@ -99,6 +99,6 @@ class CanvasWarp extends Controller<Transform | undefined> {
 export const transformOf = perDrawing('drawingTransform', (drawing) => new CanvasWarp(drawing));
 
 /** Applies a transform in progress. Call this before something that concerns the whole drawing. */
-export function endTransform({ toolbox }: Drawing): void {
+export function endTransform({ toolbox }: Pick<Drawing, 'toolbox'>): void {
   for (const tool of ['transform', 'pickLayer']) container.controller(toolbox).deselectTool(tool);
 }
