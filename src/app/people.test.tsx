@@ -62,8 +62,8 @@ test('notifications arrive at once, and count as unread until they are opened', 
   await expect.element(button('消息，2条未读')).toBeVisible();
 
   await button(/关注$/).click();
-  await button('回关').click();
-  await expect.element(button('互相关注')).toBeVisible();
+  await button(/^回关/).click();
+  await expect.element(button(/^互相关注/)).toBeVisible();
   expect(await other.call('/users/me')).toMatchObject({ followerCount: 1, followingCount: 1 });
 });
 
@@ -122,7 +122,7 @@ test('blocking a user unfollows them, and hides their content until they are unb
   const theirs = screen.getByText(/看过了|好的/);
   await expect.poll(() => theirs.elements().length).toBe(2);
   void openUserProfile(otherId);
-  await button('关注').click();
+  await button(/^关注，/).click();
   await expect.element(button(/^1 ?粉丝/)).toBeVisible();
   await button('分享').click();
   await button('拉黑').click();
@@ -132,7 +132,7 @@ test('blocking a user unfollows them, and hides their content until they are unb
   expect(theirs.elements()).toEqual([]);
   await button('解除拉黑').last().click();
   await button('解除拉黑').last().click();
-  await expect.element(button('关注')).toBeVisible();
+  await expect.element(button(/^关注，/)).toBeVisible();
   expect(pages.entries.length).toBe(3);
 });
 
