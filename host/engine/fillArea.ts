@@ -112,27 +112,33 @@ function gapsIn({ words: ink }: Surface, sketch: Surface): Surface {
   const { width, height, words } = sketch;
   const gaps = new Surface(width, height);
   const longest = Math.max(8, Math.ceil(Math.max(width, height) / 100));
-  const distance = (i: number, step: number) => {
-    for (let n = 1; n < longest; n += 1) if (ink[i + n * step]! >>> 24 > 127) return n;
-    return longest;
-  };
-  const isGap = (i: number, along: number, across: number) =>
-    distance(i, along) + distance(i, -along) <= longest &&
-    distance(i, across) + distance(i, -across) > longest;
+  /** Has a bit for each direction in which a pixel is closely between ink: across, down, and both diagonals. */
+  const between = new Uint8Array(width * height);
+  const steps = [1, width, width + 1, width - 1];
+  /** The last ink in each row, column and diagonal. */
+  const last = steps.map(() => new Int32Array(width + height).fill(-1));
+  for (let y = 0, i = 0; y < height; y += 1) {
+    for (let x = 0; x < width; x += 1, i += 1) {
+      if (ink[i]! >>> 24 <= 127) continue;
+      for (let way = 0; way < 4; way += 1) {
+        const row = way === 0 ? y : way === 1 ? x : way === 2 ? x - y + height : x + y;
+        const from = last[way]![row]!;
+        const step = steps[way]!;
+        last[way]![row] = i;
+        if (from < 0 || i - from > longest * step) continue;
+        for (let at = from + step; at < i; at += step) between[at]! |= 1 << way;
+      }
+    }
+  }
   for (const tile of sketch.tilesIn(sketch.whole).filter((one) => !sketch.isBlank(one))) {
     const rect = sketch.tileRect(tile);
     for (let y = rect.top; y < rect.top + rect.height; y += 1) {
       for (let x = rect.left, i = y * width + x; x < rect.left + rect.width; x += 1, i += 1) {
-        if (words[i]! >>> 24 === 0 || ink[i]! >>> 24 > 127) continue;
-        if (
-          isGap(i, 1, width) ||
-          isGap(i, width, 1) ||
-          isGap(i, width + 1, width - 1) ||
-          isGap(i, width - 1, width + 1)
-        ) {
-          gaps.words[i] = words[i]!;
-          gaps.touch({ left: x, top: y, width: 1, height: 1 });
-        }
+        // Gaps have ink at their ends, but not at their sides.
+        const ways = between[i]!;
+        if (((ways ^ (ways >>> 1)) & 0b101) === 0 || darknessAt(sketch, x, y) < visible) continue;
+        gaps.words[i] = words[i]!;
+        gaps.touch({ left: x, top: y, width: 1, height: 1 });
       }
     }
   }
@@ -143,26 +149,32 @@ function gapsIn({ words: ink }: Surface, sketch: Surface): Surface {
 function retraces({ surface: lines, opacity }: Layer, sketch: Layer): boolean {
   const { width, height } = lines;
   const near = Math.max(3, Math.max(width, height) / 100);
+  const directions = Array.from({ length: 8 }, (_, turn) => (turn * Math.PI) / 4);
+  const isRetraced = (x: number, y: number, own: number) => {
+    const at = (angle: number, far: number) =>
+      darknessAt(lines, x + Math.cos(angle) * far, y + Math.sin(angle) * far);
+    // Unlike areas, lines have free space beside them.
+    if (directions.filter((angle) => at(angle, 3 * near) < visible).length <= 4) return false;
+    const isDarker = (angle: number) => {
+      for (let far = 0; far <= near; far += 2) if (at(angle, far) * opacity > 1.1 * own) return true;
+      return false;
+    };
+    return directions.some(isDarker);
+  };
   let [painted, retraced] = [0, 0];
   for (let n = 1; n < 40_000 && painted < 400; n += 1) {
     // These steps spread the places evenly.
     const [x, y] = [((n * 0.754_877_67) % 1) * width, ((n * 0.569_840_29) % 1) * height];
     const own = darknessAt(sketch.surface, x, y) * sketch.opacity;
-    if (own < 12) continue;
+    if (own < visible) continue;
     painted += 1;
-    let darkest = darknessAt(lines, x, y);
-    let clear = 0;
-    for (let turn = 0; turn < 8; turn += 1) {
-      const [dx, dy] = [Math.cos((turn * Math.PI) / 4), Math.sin((turn * Math.PI) / 4)];
-      for (let far = 2; far <= near; far += 2)
-        darkest = Math.max(darkest, darknessAt(lines, x + dx * far, y + dy * far));
-      // Unlike areas, lines have free space beside them.
-      if (darknessAt(lines, x + dx * 3 * near, y + dy * 3 * near) < 12) clear += 1;
-    }
-    if (darkest * opacity > 1.1 * own && clear > 4) retraced += 1;
+    if (isRetraced(x, y, own)) retraced += 1;
   }
   return retraced > 0.6 * painted;
 }
+
+/** The least darkness of lines. */
+const visible = 12;
 
 /** From 0 to 255. */
 function darknessAt({ width, height, words }: Surface, x: number, y: number): number {
