@@ -50,6 +50,11 @@ export function formatCompactCount(count: number): string {
   return count < 10_000 ? `${(count / 1000).toFixed(1)}k` : `${(count / 10_000).toFixed(1)}万`;
 }
 
+/** Tells screen readers apart what is named alike. */
+export function placeAmong<T>(items: readonly T[], item: T): string {
+  return items.length < 2 ? '' : `，第${items.indexOf(item) + 1}项，共${items.length}项`;
+}
+
 export function formatByteSize(bytes: number): string {
   if (bytes < 1) return '0B';
   if (bytes < 1024) return `${bytes}B`;

@@ -163,7 +163,15 @@ function OwnPage({ url, onLink }: OwnPageProps) {
     return <div className={styles.progress} role="progressbar" aria-label="正在加载网页" />;
   if (loaded.html === undefined) return <NetworkErrorView onRetry={() => setAttempt(attempt + 1)} />;
   return (
-    <iframe ref={frame} className={styles.frame} title="网页" sandbox="allow-scripts" srcDoc={loaded.html} />
+    <iframe
+      ref={frame}
+      className={styles.frame}
+      title="网页"
+      sandbox="allow-scripts"
+      srcDoc={loaded.html}
+      // Lets the keyboard scroll it, unless the user has moved the focus already.
+      onLoad={({ currentTarget }) => document.activeElement?.contains(currentTarget) && currentTarget.focus()}
+    />
   );
 }
 

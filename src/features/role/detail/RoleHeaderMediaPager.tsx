@@ -1,6 +1,7 @@
 import type { UIEventHandler } from 'react';
 import { MdPlayArrow } from 'react-icons/md';
 import type { MediaAsset } from '../../../community/roles/roles.ts';
+import { placeAmong } from '../../../core/format.ts';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { useLayout, type Layout } from '../../../ui/theme.ts';
 import styles from './RoleHeaderMediaPager.module.css';
@@ -23,7 +24,7 @@ export function RoleHeaderMediaPager({ media, onTap, onScroll }: RoleHeaderMedia
           return (
             <button
               key={index}
-              aria-label={item.type === 'video' ? '播放视频' : '查看大图'}
+              aria-label={`${item.type === 'video' ? '播放视频' : '查看大图'}${placeAmong(media, item)}`}
               onClick={() => onTap(index)}
             >
               {picture !== '' && (

@@ -3,7 +3,7 @@ import { MdExpandLess, MdExpandMore } from 'react-icons/md';
 import { isLoggedIn } from '../../../account/session/authController.ts';
 import { openTagPage } from '../../../community/pageLinks.ts';
 import { coverPixels } from '../../../community/works/WorkCard.tsx';
-import { formatShortDate } from '../../../core/format.ts';
+import { formatShortDate, placeAmong } from '../../../core/format.ts';
 import { parseIntLenient, textOrEmpty } from '../../../core/json.ts';
 import type { Point } from '../../../core/pixels/geometry.ts';
 import { pictureInMemory } from '../../../data/pictures.ts';
@@ -47,7 +47,13 @@ export function WorkMedia({ view, onDoubleTap }: WorkMediaProps) {
         block.imageUrl !== undefined ? (
           // The video shows its own cover.
           !(work?.videoUrl && block.imageUrl === coverUrl) && (
-            <Picture key={index} block={block} onTap={open} onDoubleTap={onDoubleTap} />
+            <Picture
+              key={index}
+              label={`查看大图${placeAmong(pictures, block)}`}
+              block={block}
+              onTap={open}
+              onDoubleTap={onDoubleTap}
+            />
           )
         ) : (
           <Paragraph key={index} view={view} text={block.text ?? ''} onDoubleTap={onDoubleTap} />
@@ -58,6 +64,7 @@ export function WorkMedia({ view, onDoubleTap }: WorkMediaProps) {
 }
 
 interface PictureProps extends Pick<WorkMediaProps, 'onDoubleTap'> {
+  readonly label: string;
   readonly block: WorkContentBlock;
   readonly onTap: (url: string) => void;
 }
@@ -65,7 +72,7 @@ interface PictureProps extends Pick<WorkMediaProps, 'onDoubleTap'> {
 /** Width divided by height. Longer pictures are comic strips. */
 const narrowestRatio = 0.4;
 
-function Picture({ block, onTap, onDoubleTap }: PictureProps) {
+function Picture({ label, block, onTap, onDoubleTap }: PictureProps) {
   const url = block.imageUrl!;
   const [givenRatio, setRatio] = useState(block.aspectRatio);
   const ratio = givenRatio ?? 3 / 4;
@@ -75,7 +82,7 @@ function Picture({ block, onTap, onDoubleTap }: PictureProps) {
   return (
     <button
       className={styles.picture}
-      aria-label="查看大图"
+      aria-label={label}
       // Comic strips are made for scrolling, so they keep the whole width.
       style={{ aspectRatio: ratio, '--ratio': ratio < narrowestRatio ? 100 : ratio } as CSSProperties}
       onClick={tap}

@@ -126,7 +126,7 @@ export function PortraitLayout({ view }: { readonly view: WorkView }) {
       <ScrollArea>
         <div className={styles.upper} />
         <WorkMedia view={view} onDoubleTap={like} />
-        <div ref={info}>
+        <div ref={info} inert={!isInfoSeen}>
           <WorkInfo view={view} onDoubleTap={like} />
         </div>
         <div ref={comments}>
