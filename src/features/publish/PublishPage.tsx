@@ -18,7 +18,7 @@ import {
   type PublishStart,
 } from './editor.ts';
 import { PublishBlockList, PublishTextCounter } from './PublishBlockList.tsx';
-import { PublishGuideOverlay } from './PublishGuideOverlay.tsx';
+import { showPublishGuide } from './PublishGuideOverlay.tsx';
 import styles from './PublishPage.module.css';
 import { TagField } from './TagField.tsx';
 
@@ -41,6 +41,7 @@ export function PublishPage(start: PublishStart) {
   const open = () => void editor().start(start);
   const begin = useEffectEvent(open);
   useEffect(() => begin(), []);
+  useEffect(() => void showPublishGuide(page), [page]);
   useLeaveGuard(mayLeave);
 
   const followFocus = ({ target, type }: FocusEvent) => {
@@ -100,7 +101,6 @@ export function PublishPage(start: PublishStart) {
           {typedIn === 'text' && <KeyboardToolbar />}
         </>
       )}
-      <PublishGuideOverlay />
     </main>
   );
 }
