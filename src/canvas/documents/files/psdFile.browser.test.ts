@@ -90,6 +90,14 @@ test.each<[string, Layer[], (number[] | undefined)[]]>([
     ],
   ],
   [
+    'a mask that is blurred more than any program allows',
+    [paint(black, whole, { mask: { ...softMask, userMaskFeather: 1e9 } })],
+    [
+      [127, 127, 127],
+      [128, 128, 128],
+    ],
+  ],
+  [
     'an artboard has a ground and cuts off its layers',
     [{ artboard: { rect, backgroundType: 4, color: filled.color }, children: [paint(blue, right)] }],
     [red, white],

@@ -236,7 +236,8 @@ class LayerTree {
     const shown = layers.filter(({ look, isPainted }) => isPainted && !look.isHidden && !look.clipMask);
     const isCovering = strength === 1 && blendType === 0;
     const check = isSeen ? this.#checkOf(shown, isCovering, isIsolated) : undefined;
-    const masks = masksOf(group, this.#document);
+    const paintedCount = layers.filter(({ isPainted }) => isPainted).length;
+    const masks = masksOf(group, this.#document).map((mask) => reused(mask, paintedCount));
     return layers.map((layer) => {
       const look = {
         ...layer.look,
@@ -336,6 +337,18 @@ function masked(layer: PsdLayer, masks: readonly (() => Mask)[]): PsdLayer {
     return picture;
   };
   return { ...layer, pixels };
+}
+
+/** Keeps a mask until it has been used this many times. */
+function reused(make: () => Mask, useCount: number): () => Mask {
+  let mask: Mask | undefined;
+  let usesLeft = useCount;
+  return () => {
+    const made = mask ?? make();
+    usesLeft -= 1;
+    mask = usesLeft > 0 ? made : undefined;
+    return made;
+  };
 }
 
 /** Layers can reach far beyond the document, and are unpacked whole. */

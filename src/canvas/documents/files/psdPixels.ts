@@ -93,8 +93,12 @@ function adjust(mask: Mask, document: Rect, density = 1, feather = 0): Mask {
   return { ...soft, data: soft.data.map(thin), outside: thin(soft.outside) };
 }
 
+/** In pixels. The time that a blur takes grows with it, and a damaged file can name any width. */
+const maxFeather = 1000;
+
 /** Three moving averages come close to a Gaussian blur, however wide it is. */
-function blur(mask: Mask, document: Rect, deviation: number): Mask {
+function blur(mask: Mask, document: Rect, feather: number): Mask {
+  const deviation = Math.min(feather, maxFeather);
   const { width, height } = document;
   const data = new Uint8Array(width * height).fill(mask.outside);
   const area = intersect(mask, document);
