@@ -250,7 +250,7 @@ class LayerTree {
       if (takesMode) look.blendType = blendType;
       look.opacity *= strength;
       const checked =
-        check && shown.includes(layer) ? watched(layer, (picture) => check(layer, picture)) : layer;
+        check && shown.includes(layer) ? whenUnpacked(layer, (picture) => check(layer, picture)) : layer;
       return masked({ ...checked, look }, masks);
     });
   }
@@ -293,7 +293,7 @@ class LayerTree {
     return {
       layers: layers.map((layer) =>
         covering.includes(layer)
-          ? watched(layer, (picture) => cover?.add(picture, layer.look.opacity))
+          ? whenUnpacked(layer, (picture) => cover?.add(picture, layer.look.opacity))
           : layer,
       ),
       roots,
@@ -320,23 +320,19 @@ function cut(layer: PsdLayer, { roots, isHidden, cover }: Base): PsdLayer {
   return masked({ ...layer, look }, roots.length > 0 ? [() => mask] : []);
 }
 
-function watched(layer: PsdLayer, watch: (picture: Picture) => void): PsdLayer {
+function whenUnpacked(layer: PsdLayer, work: (picture: Picture) => void): PsdLayer {
   const pixels = () => {
     const picture = layer.pixels();
-    if (picture) watch(picture);
+    if (picture) work(picture);
     return picture;
   };
   return { ...layer, pixels };
 }
 
 function masked(layer: PsdLayer, masks: readonly (() => Mask)[]): PsdLayer {
-  if (masks.length === 0) return layer;
-  const pixels = () => {
-    const picture = layer.pixels();
-    if (picture) for (const mask of masks) applyMask(picture, mask());
-    return picture;
-  };
-  return { ...layer, pixels };
+  return whenUnpacked(layer, (picture) => {
+    for (const mask of masks) applyMask(picture, mask());
+  });
 }
 
 /** Keeps a mask until it has been used this many times. */

@@ -3,8 +3,9 @@ import { isStorageFull, joinPath, readBytes, writeFile } from '../../../core/fil
 import { writePng } from '../../../core/pixels/png.ts';
 import { answerTask } from '../../../core/task.ts';
 import { checkImportLimits } from './importLimits.ts';
+import { conversionOf } from './psdColors.ts';
 import { readPsdLayers, type PsdLayerLook } from './psdLayers.ts';
-import { conversionOf, isOpaque } from './psdPixels.ts';
+import { isOpaque } from './psdPixels.ts';
 
 /* A worker that writes each layer of a PSD file to a PNG file. */
 
