@@ -115,7 +115,9 @@ test('a closing canvas never saves the pixels of the next one', async () => {
   await page.getByRole('button', { name: '返回' }).click();
   await leaving;
   const logError = vi.spyOn(AppLogger, 'error');
+  const closing = layers.query();
   const leavingSecond = openNativeCanvas(second.id, size);
+  await expect.poll(() => closing?.isConnected).not.toBe(true);
   await isReady();
   await draw();
   await expect.poll(() => stored(second.id)).toBeDefined();
