@@ -144,6 +144,14 @@ export function differenceFrom(ground: number): (word: number) => number {
   };
 }
 
+/** From 0 to 255. */
+export function darknessAt({ width, height, words }: Surface, x: number, y: number): number {
+  if (x < 0 || y < 0 || x >= width || y >= height) return 0;
+  const word = words[Math.floor(y) * width + Math.floor(x)]!;
+  const light = (word & 255) + ((word >>> 8) & 255) + ((word >>> 16) & 255);
+  return ((word >>> 24) * (765 - light)) / 765;
+}
+
 function lookBeside(i: number, width: number, look: (other: number) => void): void {
   const x = i % width;
   if (x > 0) look(i - 1);

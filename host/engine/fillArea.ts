@@ -6,7 +6,7 @@ import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import type { OpenDocument } from './openDocument.ts';
 import { plainLook } from './events.ts';
-import { findArea, reach, type Edges } from './fill.ts';
+import { darknessAt, findArea, reach, type Edges } from './fill.ts';
 import { selectionBounds, type Selection } from './selection.ts';
 
 export interface FillOptions {
@@ -175,14 +175,6 @@ function retraces({ surface: lines, opacity }: Layer, sketch: Layer): boolean {
 
 /** The least darkness of lines. */
 const visible = 12;
-
-/** From 0 to 255. */
-function darknessAt({ width, height, words }: Surface, x: number, y: number): number {
-  if (x < 0 || y < 0 || x >= width || y >= height) return 0;
-  const word = words[Math.floor(y) * width + Math.floor(x)]!;
-  const light = (word & 255) + ((word >>> 8) & 255) + ((word >>> 16) & 255);
-  return ((word >>> 24) * (765 - light)) / 765;
-}
 
 /** Has 1 where another layer has paint. */
 function limitsOf(lines: readonly Layer[], own: Layer, tolerance: number): Uint8Array<ArrayBuffer> {

@@ -3,7 +3,7 @@ import { unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Stack } from '../../src/core/pixels/stack.ts';
 import { Surface, tileSize } from '../../src/core/pixels/surface.ts';
 import type { Boundary } from './brush/settings.ts';
-import { differenceFrom } from './fill.ts';
+import { darknessAt, differenceFrom } from './fill.ts';
 
 /** What all layers but one show. Its tiles are blended when they are needed, and kept for the next strokes. */
 export class Reference {
@@ -33,6 +33,27 @@ export class Reference {
     if (this.#blended.has(tile)) return;
     this.#blended.add(tile);
     this.#compositor.compose(this.#stack, 0, this.picture.tileRect(tile));
+  }
+
+  /** Whether a place is darker than what is close by on two opposite sides. */
+  isOnLine(x: number, y: number, tolerance: number): boolean {
+    const { picture } = this;
+    const near = Math.max(8, Math.ceil(Math.max(picture.width, picture.height) / 100));
+    const around = { left: x - near, top: y - near, width: 2 * near + 1, height: 2 * near + 1 };
+    for (const tile of picture.tilesIn(around)) this.blend(tile);
+    const lightest = darknessAt(picture, x, y) - tolerance;
+    const isLighter = (dx: number, dy: number) => {
+      for (let far = 1; far <= near; far += 1)
+        if (darknessAt(picture, x + dx * far, y + dy * far) < lightest) return true;
+      return false;
+    };
+    const directions = [
+      [1, 0],
+      [0, 1],
+      [0.7, 0.7],
+      [0.7, -0.7],
+    ] as const;
+    return directions.some(([dx, dy]) => isLighter(dx, dy) && isLighter(-dx, -dy));
   }
 }
 

@@ -25,7 +25,7 @@ interface Running {
   /** The selection at the start of the stroke. */
   readonly selection: Selection | undefined;
   readonly touched: Region;
-  /** Undefined until a stroke that begins beside the document has reached it. */
+  /** Undefined until a stroke that begins beside the document, or on a line, has entered a field. */
   field: ReferenceField | undefined;
   /** Tiles whose old pixels are in `#before`. */
   readonly saved: Set<number>;
@@ -85,12 +85,19 @@ export class Strokes {
     return true;
   }
 
-  #fieldOf(doc: OpenDocument, { id }: Layer, points: readonly PenPoint[]): ReferenceField | undefined {
+  /** People often begin on a line: then the first field beside it counts. */
+  #fieldOf(
+    { doc, layer }: Running,
+    points: readonly PenPoint[],
+    mayBeLine = false,
+  ): ReferenceField | undefined {
     const { boundary } = this.pen!.brush;
-    const at = boundary && points.find(({ x, y }) => doc.has(x, y));
-    if (!at) return undefined;
-    if (!this.#reference?.isFor(doc.stack, id)) this.#reference = new Reference(doc.stack, id);
-    return new ReferenceField(this.#reference, at.x, at.y, boundary);
+    const inside = boundary ? points.filter(({ x, y }) => doc.has(x, y)) : [];
+    if (!boundary || inside.length === 0) return undefined;
+    if (!this.#reference?.isFor(doc.stack, layer.id)) this.#reference = new Reference(doc.stack, layer.id);
+    const reference = this.#reference;
+    const at = inside.find(({ x, y }) => mayBeLine || !reference.isOnLine(x, y, boundary.tolerance));
+    return at && new ReferenceField(reference, at.x, at.y, boundary);
   }
 
   /** In small portions, so that the pen never has to wait. */
@@ -121,7 +128,7 @@ export class Strokes {
     const running = this.#running;
     if (!running) return;
     if (!running.field) {
-      running.field = this.#fieldOf(running.doc, running.layer, points);
+      running.field = this.#fieldOf(running, points);
       this.#exploreSoon(running);
     }
     running.points.push(...points);
@@ -168,7 +175,8 @@ export class Strokes {
     if (!running) return;
     this.#follow(running);
     this.#lay(running, running.stroke.end());
-    const { doc, layer, touched, field } = running;
+    const field = (running.field ??= this.#fieldOf(running, running.recent, true));
+    const { doc, layer, touched } = running;
     if (field && running.drawn) this.#layAgain(running, field.finish(running.drawn));
     const { surface, id } = layer;
     const patches = touched.take().map((rect): Patch => ({ surface, rect, pixels: this.#before!.cut(rect) }));

@@ -449,13 +449,17 @@ test('a brush can stay inside the field of other layers in which a stroke began'
   await engine.call('undo');
   for (const refEdge of [0, 3]) {
     await brush({ refEdge });
-    await draw([
-      [100, 50],
-      [190, 50],
-      [10, 50],
-    ]);
-    expect(await paintOf()).toMatchObject({ left: 64 - refEdge, width: 73 + 2 * refEdge });
-    await engine.call('undo');
+    // The second one begins on a line.
+    for (const start of [100, 60]) {
+      await draw([
+        [start, 50],
+        [100, 50],
+        [190, 50],
+        [10, 50],
+      ]);
+      expect(await paintOf()).toMatchObject({ left: 64 - refEdge, width: 73 + 2 * refEdge });
+      await engine.call('undo');
+    }
   }
 });
 
