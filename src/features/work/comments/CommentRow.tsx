@@ -62,7 +62,7 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
     });
     if (isSure) await comments().resend(comment);
   };
-  const press = useLongPress((point) => showCommentMenu(comment, work, point));
+  const press = useLongPress(isDeleted ? undefined : (point) => showCommentMenu(comment, work, point));
   return (
     <article
       ref={element}

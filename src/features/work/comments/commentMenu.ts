@@ -13,14 +13,13 @@ import type { CommentedWork, ReplyItem } from './comments.ts';
 export function showCommentMenu(comment: ReplyItem, work: CommentedWork, point: Point): void {
   const me = container.read(currentUserIdProvider);
   const isMine = me !== undefined && comment.author.id === me;
-  const canDelete = !comment.isDeleted && (isMine || (me !== undefined && me === work.authorId));
-  const text = comment.isDeleted ? comment.deletedPlaceholder || '该评论已删除' : comment.content;
+  const canDelete = isMine || (me !== undefined && me === work.authorId);
   const copy = async () => {
-    if (await copyText(text)) showOverlayToast('已复制到剪贴板');
+    if (await copyText(comment.content)) showOverlayToast('已复制到剪贴板');
   };
   const actions = [{ label: '复制', act: copy }];
   if (canDelete) actions.push({ label: '删除', act: () => askToDelete(comment, work.id) });
-  if (!isMine && !comment.isDeleted && comment.status === 'success') {
+  if (!isMine && comment.status === 'success') {
     actions.push({ label: '举报', act: () => report(comment, work.id) });
   }
   navigator.vibrate?.(20);
