@@ -113,14 +113,20 @@ test('a run starts again if the service has lost its task', async () => {
 test('a run that a reload has interrupted is finished when the canvas opens again', async () => {
   const runningTask = () => layerBox.get(keyOf(canvasId, 'ai_running_task'));
   const run = generation().start({ ...request, isRealtime: false }, subject());
-  await expect.poll(runningTask, { interval: 10 }).toBeDefined();
-  const stored = await runningTask();
+  await expect.poll(runningTask, { interval: 10 }).toMatchObject({ taskId: expect.stringMatching(/./) });
+  const stored = (await runningTask()) as object;
   await run;
   expect([await runningTask(), await generation().resume()]).toEqual([undefined, undefined]);
 
   await layerBox.put(keyOf(canvasId, 'ai_running_task'), stored);
   const path = await generation().resume();
   expect(container.read(aiHistoryProvider(canvasId)).items[0]).toMatchObject({ imagePath: path });
+  expect(await runningTask()).toBeUndefined();
+
+  // Before the service had the task.
+  await layerBox.put(keyOf(canvasId, 'ai_running_task'), { ...stored, taskId: '' });
+  expect(await generation().resume()).toBeUndefined();
+  expect(generation().state.error).toBe('上次生成已中断，请重新生成');
   expect(await runningTask()).toBeUndefined();
 });
 

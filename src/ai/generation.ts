@@ -2,7 +2,6 @@ import * as v from 'valibot';
 import { currentUserIdProvider } from '../account/session/authController.ts';
 import { TrackingService } from '../core/analytics.ts';
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
-import { asJsonMap } from '../core/json.ts';
 import { AppLogger } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';
 import { container, Controller, controllerProvider, family } from '../core/state.ts';
@@ -67,6 +66,7 @@ const maxLivePictures = 20;
 const resumeTimeoutMs = 10 * 60_000;
 
 const taskSchema = v.object({
+  /** Empty until the service has the task. */
   taskId: v.string(),
   workflowId: v.string(),
   prompt: v.string(),
@@ -76,7 +76,7 @@ const taskSchema = v.object({
   startedAt: v.number(),
 });
 
-/** A running task, stored until its picture is in the history. */
+/** A run that is under way, stored until it ends. */
 type Task = v.InferOutput<typeof taskSchema>;
 
 const taskKeyOf = (canvasId: string) => keyOf(canvasId, 'ai_running_task');
@@ -153,11 +153,14 @@ class GenerationController extends Controller<Generation> {
       isRealtime: false,
       source: 'canvas',
     } as const;
-    return this.#track(request, (...run) =>
-      this.#finish(stored, ...run).catch((error: unknown) => {
+    return this.#track(request, async (...run) => {
+      try {
+        if (!stored.taskId) throw new LostByService('The service never got the task');
+        return await this.#finish(stored, ...run);
+      } catch (error) {
         throw error instanceof LostByService ? new AiFailure('上次生成已中断，请重新生成') : error;
-      }),
-    );
+      }
+    });
   }
 
   async #track(
@@ -205,6 +208,8 @@ class GenerationController extends Controller<Generation> {
       return undefined;
     } finally {
       release();
+      // Unless the next run has begun.
+      if (!this.#ending) await layerBox.delete(taskKeyOf(this.#canvasId)).catch(() => undefined);
     }
   }
 
@@ -246,6 +251,14 @@ class GenerationController extends Controller<Generation> {
     const { workflow, prompt, strength } = request;
     const { document } = subject;
     const size = uploadSizeOf(document);
+    const store = async (taskId: string): Promise<Task> => {
+      const { id: workflowId, liesOverDrawing = false } = workflow;
+      const startedAt = Date.now();
+      const task = { taskId, workflowId, prompt: prompt.trim(), liesOverDrawing, size, startedAt };
+      if (!request.isRealtime) await layerBox.put(taskKeyOf(this.#canvasId), task).catch(() => undefined);
+      return task;
+    };
+    await store('');
     const picture = await timing.measure('画布快照准备', () => subject.picture(size));
     signal.throwIfAborted();
     if (!picture?.length) throw new AiFailure('未获取到整画布图像，请稍后重试', 'capture_failed');
@@ -276,17 +289,7 @@ class GenerationController extends Controller<Generation> {
       const taskId = await send();
       signal.throwIfAborted();
       isolating ??= mask && subject.isolate?.(mask).catch(() => undefined);
-      const { id: workflowId, liesOverDrawing = false } = workflow;
-      const task = {
-        taskId,
-        workflowId,
-        prompt: prompt.trim(),
-        liesOverDrawing,
-        size,
-        startedAt: Date.now(),
-      };
-      if (!request.isRealtime) await layerBox.put(taskKeyOf(this.#canvasId), task).catch(() => undefined);
-      return this.#finish(task, timing, signal, isCurrent);
+      return this.#finish(await store(taskId), timing, signal, isCurrent);
     };
     try {
       const path = await make().catch(async (error: unknown) => {
@@ -316,24 +319,17 @@ class GenerationController extends Controller<Generation> {
     const onProgress = (progress: number) => {
       if (isCurrent()) this.state = { ...this.state, progress };
     };
-    try {
-      const url = await timing.measure('SSE等待结果', () => followTask(taskId, signal, onProgress));
-      // Stored before it is shown, so that a picture that people have seen can't get lost.
-      const history = container.controller(aiHistoryProvider(this.#canvasId));
-      const add = (limit: AbortSignal) => history.add(url, { taskId, prompt, liesOverDrawing }, size, limit);
-      return await timing
-        .measure('结果保存', () => retryWhenReachable(add, signal))
-        .catch((error: unknown) => {
-          signal.throwIfAborted();
-          AppLogger.error(`[AI生成] 结果保存失败 taskId=${taskId}`, error);
-          throw new AiFailure('图片已生成，但未能保存到设备，请检查网络和存储空间后重试');
-        });
-    } finally {
-      const isOther = (stored: unknown) => asJsonMap(stored)?.taskId !== taskId;
-      await layerBox
-        .update(taskKeyOf(this.#canvasId), (stored) => (isOther(stored) ? stored : undefined))
-        .catch(() => undefined);
-    }
+    const url = await timing.measure('SSE等待结果', () => followTask(taskId, signal, onProgress));
+    // Stored before it is shown, so that a picture that people have seen can't get lost.
+    const history = container.controller(aiHistoryProvider(this.#canvasId));
+    const add = (limit: AbortSignal) => history.add(url, { taskId, prompt, liesOverDrawing }, size, limit);
+    return timing
+      .measure('结果保存', () => retryWhenReachable(add, signal))
+      .catch((error: unknown) => {
+        signal.throwIfAborted();
+        AppLogger.error(`[AI生成] 结果保存失败 taskId=${taskId}`, error);
+        throw new AiFailure('图片已生成，但未能保存到设备，请检查网络和存储空间后重试');
+      });
   }
 
   /** Returns whether a run was aborted. */
