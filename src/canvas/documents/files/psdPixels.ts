@@ -103,29 +103,35 @@ function blur(mask: Mask, document: Rect, feather: number): Mask {
     const from = (y - mask.top) * mask.width + area.left - mask.left;
     data.set(mask.data.subarray(from, from + area.width), y * width + area.left);
   }
+  const average = averageOver(deviation, Math.max(width, height));
   for (let pass = 0; pass < 3; pass += 1) {
-    for (let y = 0; y < height; y += 1) average(data, y * width, 1, width, deviation);
-    for (let x = 0; x < width; x += 1) average(data, x, width, height, deviation);
+    for (let y = 0; y < height; y += 1) average(data, y * width, 1, width);
+    for (let x = 0; x < width; x += 1) average(data, x, width, height);
   }
   return { ...document, data, outside: mask.outside };
 }
 
-/** Replaces each value of a row or column with the average around it. */
-function average(data: Uint8Array, start: number, step: number, count: number, deviation: number): void {
+/** The result replaces each value of a row or column with the average around it. */
+function averageOver(deviation: number, maxCount: number) {
   const variance = deviation ** 2 / 3;
   const reach = Math.floor((Math.sqrt(12 * variance + 1) - 1) / 2);
   const size = 2 * reach + 1;
   // How much the two values next to these count, so that the blur can have any width.
   const edge = (size * (variance - (reach * (reach + 1)) / 3)) / (2 * ((reach + 1) ** 2 - variance));
-  const line = new Float32Array(count + size + 1);
-  for (let i = 0; i < line.length; i += 1) line[i] = data[start + clamp(i - reach - 1, 0, count - 1) * step]!;
-  let sum = 0;
-  for (let i = 1; i <= size; i += 1) sum += line[i]!;
-  for (let i = 0; i < count; i += 1) {
-    const after = line[i + size + 1]!;
-    data[start + i * step] = (sum + edge * (line[i]! + after)) / (size + 2 * edge) + 0.5;
-    sum += after - line[i + 1]!;
-  }
+  // Made once, since there are thousands of rows and columns.
+  const line = new Float32Array(maxCount + size + 1);
+  return (data: Uint8Array, start: number, step: number, count: number): void => {
+    for (let i = 0; i <= count + size; i += 1) {
+      line[i] = data[start + clamp(i - reach - 1, 0, count - 1) * step]!;
+    }
+    let sum = 0;
+    for (let i = 1; i <= size; i += 1) sum += line[i]!;
+    for (let i = 0; i < count; i += 1) {
+      const after = line[i + size + 1]!;
+      data[start + i * step] = (sum + edge * (line[i]! + after)) / (size + 2 * edge) + 0.5;
+      sum += after - line[i + 1]!;
+    }
+  };
 }
 
 function paintedMask(layer: Layer): Mask {
