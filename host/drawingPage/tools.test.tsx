@@ -283,6 +283,12 @@ describe.each(places)('on the page of %s,', (place) => {
     await expect.poll(boundsNow).toHaveLength(1);
     await button('撤销').click();
     await expect.poll(boundsNow).toHaveLength(2);
+    // A cleared layer has no mark until that is undone.
+    const { layers: shown } = await engine.tools.document.snapshot();
+    await engine.tools.layers.clearLayer(shown[1]!.layer.id);
+    const marks = async () => (await loadCanvasLayers(canvasId))!.layers.map((layer) => layer.isAiGenerated);
+    await expect.poll(marks, { timeout: 5000 }).toEqual([false, false]);
+    await engine.tools.document.undo();
     await leave();
     const { layers } = (await loadCanvasLayers(canvasId))!;
     expect(layers).toMatchObject([

@@ -54,6 +54,9 @@ export class DocumentReader {
   readonly aiLayers = new Set<number>();
   /** The layers that became AI layers because another one was merged into them, by the id of that one. */
   readonly #mergedInto = new Map<number, number>();
+  /** The AI layers that were cleared, by how many steps could be undone then. */
+  readonly #cleared = new Map<number, number>();
+  #undoSize = 0;
   #picked: { readonly changes: number; readonly picture: Promise<Pixels> } | undefined;
 
   constructor(size: Size, canvas: NativeCanvasController) {
@@ -78,6 +81,8 @@ export class DocumentReader {
         this.#versions.set(data.layerId, this.#versionOf(data.layerId) + 1);
         // If the layer was merged, this is an undo.
         if (type === 'layerCreated') this.aiLayers.delete(this.#mergedInto.get(data.layerId)!);
+        if (type === 'layerCleared' && this.aiLayers.delete(data.layerId))
+          this.#cleared.set(this.#undoSize, data.layerId);
         break;
       case 'layerDeleted':
         this.#deletions += 1;
@@ -85,6 +90,11 @@ export class DocumentReader {
         break;
       case 'undoRedoChanged':
         this.#changes += 1;
+        if (data.undoSize < this.#undoSize && this.#cleared.has(this.#undoSize)) {
+          this.aiLayers.add(this.#cleared.get(this.#undoSize)!);
+          this.#cleared.delete(this.#undoSize);
+        }
+        this.#undoSize = data.undoSize;
     }
   }
 
