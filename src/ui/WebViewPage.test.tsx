@@ -38,9 +38,9 @@ async function openPage(url: string): Promise<PageStack> {
   return stack;
 }
 
-test('the service’s own pages open in a frame that can’t access the app', async () => {
+test('the service’s own pages open in a frame that the keyboard scrolls, and that can’t access the app', async () => {
   await openPage(`${ownUrl}/announce/user_agreement.html`);
-  await expect.element(page.getByTitle('网页')).toBeVisible();
+  await expect.element(page.getByTitle('网页')).toHaveFocus();
   expect((page.getByTitle('网页').element() as HTMLIFrameElement).contentDocument).toBeNull();
 });
 
