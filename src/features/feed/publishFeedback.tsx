@@ -32,6 +32,8 @@ import styles from './publishFeedback.module.css';
 interface LatestFeedFeedbackState {
   /** The work is published; the feed is about to reload. */
   readonly isWaiting: boolean;
+  /** Of the published work. It outlives the publishing task. */
+  readonly cover?: string | undefined;
   /** The work to share. */
   readonly shareCard: WorkViewModel | undefined;
 }
@@ -97,7 +99,8 @@ class LatestFeedFeedbackController extends Controller<LatestFeedFeedbackState> {
 
   #expect(workId: number, { publishedAt, isEdit }: PendingWork): void {
     this.#pending.set(workId, { publishedAt, isEdit });
-    this.state = { isWaiting: true, shareCard: undefined };
+    const cover = container.read(publishTaskManagerProvider)?.cover;
+    this.state = { isWaiting: true, cover, shareCard: undefined };
     TrackingService.track('publish_success_latest', {
       content_id: workId,
       publish_time: formatDateTime(publishedAt),
@@ -147,7 +150,7 @@ interface LatestFeedFeedbackProps {
 
 /** The panel above the latest feed. Switches to that feed when a post is sent. */
 export function LatestFeedFeedback({ works, isShown, onShow }: LatestFeedFeedbackProps) {
-  const { isWaiting, shareCard } = useValue(latestFeedFeedbackControllerProvider);
+  const { isWaiting, cover, shareCard } = useValue(latestFeedFeedbackControllerProvider);
   const userId = useValue(currentUserIdProvider);
   const scroller = useScroller();
   useEffect(() => feedback().setLatestFeedActive(isShown), [isShown, userId]);
@@ -167,7 +170,9 @@ export function LatestFeedFeedback({ works, isShown, onShow }: LatestFeedFeedbac
   }
   if (!task && !isWaiting) return null;
   return (
-    <Bar cover={task?.cover}>{task && task.status !== 'success' ? <TaskStatus task={task} /> : <Done />}</Bar>
+    <Bar cover={task?.cover ?? cover}>
+      {task && task.status !== 'success' ? <TaskStatus task={task} /> : <Done />}
+    </Bar>
   );
 }
 
