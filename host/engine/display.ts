@@ -183,6 +183,11 @@ export class Display {
     this.#emit({ type: 'presented', data: { drawnAt, newestPoint: this.newestPoint } });
   }
 
+  /** Frees memory while nobody draws. */
+  rest(): void {
+    this.#compositor.rest();
+  }
+
   /** Call this if the browser may have cleared its canvases. */
   renew(): void {
     this.#screen?.renew();

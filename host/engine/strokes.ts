@@ -40,6 +40,9 @@ interface Running {
 /** Must be shorter than the app's time-out. */
 const maxWaitMs = 3000;
 
+/** After this pause, the memory that makes strokes fast is freed. It is as much as two layers need. */
+const restMs = 10_000;
+
 /** How long the engine explores a field between two frames. */
 const exploringMs = 5;
 
@@ -51,6 +54,7 @@ export class Strokes {
   #before: Surface | undefined;
   #reference: Reference | undefined;
   #seed = 0;
+  #restTimer: ReturnType<typeof setTimeout> | undefined;
   readonly #waiting = new Set<() => void>();
 
   /** Returns whether a stroke has begun. `isCoarse`: the pointer only reports whole screen pixels. */
@@ -62,6 +66,7 @@ export class Strokes {
       doc.emit({ type: 'layerEditBlocked', data: { reason, layerId: layer.id } });
       return false;
     }
+    clearTimeout(this.#restTimer);
     const { color, pen } = this;
     const { width, height } = doc;
     if (this.#before?.width !== width || this.#before.height !== height)
@@ -206,7 +211,12 @@ export class Strokes {
 
   #finish(): void {
     this.#running?.stroke.release();
+    const doc = this.#running?.doc;
     this.#running = undefined;
+    this.#restTimer = setTimeout(() => {
+      this.#before = undefined;
+      doc?.display.rest();
+    }, restMs);
     for (const goOn of this.#waiting) goOn();
     this.#waiting.clear();
   }

@@ -19,7 +19,7 @@ export class Compositor {
    * Caches what is below the active group, since strokes don't change it. A tile is cached on its second use, because
    * most tiles are needed only once, when a document opens.
    */
-  readonly #under: Surface;
+  #under: Surface;
   readonly #tiles: Uint8Array;
   #underKey: readonly unknown[] = [];
   #scratch: Surface | undefined;
@@ -61,6 +61,14 @@ export class Compositor {
   /** Call this when the pixels of a layer other than the active one have changed. */
   forgetUnder(rect: Rect): void {
     for (const tile of this.picture.tilesIn(rect)) this.#tiles[tile] = unseen;
+  }
+
+  /** Frees the memory of all caches. They fill again when they are needed. */
+  rest(): void {
+    const { width, height } = this.picture;
+    this.#under = new Surface(width, height);
+    this.#scratch = undefined;
+    this.#tiles.fill(unseen);
   }
 
   #checkUnder(background: Background, groups: readonly Group[]): void {
