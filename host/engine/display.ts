@@ -20,6 +20,8 @@ export interface Scene {
   readonly stack: Stack;
   /** The layer that is likely to change most. */
   readonly activeId: number;
+  /** Stored layers are still loading. Blending them would only cause a delay, and the app shows a preview. */
+  readonly isOpening: boolean;
 }
 
 /** Updates the picture when it is needed, and the screen once per frame. Only strokes are shown at once. */
@@ -77,7 +79,7 @@ export class Display {
 
   viewMoved(): void {
     this.#isMoved = true;
-    this.#showSoon();
+    this.showSoon();
     const [a, b, c, d, e, f] = this.viewport.matrix;
     const { width: viewWidth, height: viewHeight, pixelRatio: pixelScale } = this.viewport.frame;
     const matrix = [a, d, 0, 0, b, e, 0, 0, 0, 0, 1, 0, c, f, 0, 1];
@@ -95,14 +97,14 @@ export class Display {
   /** Marks a part for blending. */
   outdate(area: Rect): void {
     this.#outdated.add(area);
-    this.#showSoon();
+    this.showSoon();
   }
 
   /** Shows a transform instead of the picture. Call this after every move. */
   showMoving(moving: MovingPicture | undefined): void {
     this.#moving = moving;
     this.#isMoved ||= !moving;
-    this.#showSoon();
+    this.showSoon();
   }
 
   /**
@@ -125,7 +127,7 @@ export class Display {
       this.#draw = undefined;
     }
     if (this.#frame || this.#moving) {
-      this.#showSoon();
+      this.showSoon();
       return;
     }
     this.picture();
@@ -157,10 +159,10 @@ export class Display {
     this.#unfilmed.add(this.#compositor.picture.whole);
   }
 
-  /** Draws in an animation frame: at other times, the browser would copy the whole canvas. */
-  #showSoon(): void {
-    // A document loads before there is a canvas, and blending it then would only cause a delay.
-    if (this.#screen && !this.#isDrawing) this.#frame ||= requestAnimationFrame(() => this.#show());
+  /** Shows all changes in an animation frame: at other times, the browser would copy the whole canvas. */
+  showSoon(): void {
+    if (this.#screen && !this.#isDrawing && !this.#scene.isOpening)
+      this.#frame ||= requestAnimationFrame(() => this.#show());
   }
 
   #show(): void {

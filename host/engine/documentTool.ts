@@ -76,6 +76,7 @@ export class DocumentTool {
   start(): void {
     const { doc } = this.#state;
     doc.isOpening = false;
+    doc.display.showSoon();
     doc.artwork.forgetSteps();
     doc.emit({ type: 'undoRedoChanged', data: { undoSize: 0, redoSize: 0 } });
   }

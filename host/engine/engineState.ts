@@ -7,15 +7,17 @@ import type { Canvases } from './display.ts';
 import type { EngineEvent } from '../../src/core/drawing/engine.ts';
 import { readLayerFile } from './layerFile.ts';
 import type { PictureTools } from './pictures.ts';
+import type { ReaderTools } from './reader.ts';
 import { RemoteTools, type Port } from './remote.ts';
 import { Strokes } from './strokes.ts';
 import type { Frame } from '../../src/core/drawing/placement.ts';
 
-const maxHelpers = 3;
+/** More would only slow each other down: decoding is limited by memory. */
+const maxHelpers = 2;
 
 function startHelper(): { readonly worker: Worker; readonly read: (path: string) => Promise<Pixels> } {
-  const worker = new Worker(new URL('./pictures.ts', import.meta.url), { type: 'module', name: 'reader' });
-  return { worker, read: new RemoteTools<PictureTools>(worker as Port).tools.png.readLayerFile };
+  const worker = new Worker(new URL('./reader.ts', import.meta.url), { type: 'module', name: 'reader' });
+  return { worker, read: new RemoteTools<ReaderTools>(worker as Port).tools.layers.read };
 }
 
 /** Shared by all tools: the open document, its view and the strokes. */

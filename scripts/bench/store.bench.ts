@@ -14,6 +14,14 @@ export default async function measure() {
   }));
 }
 
+/** Runs in the page: from outside, Playwright only looks twice a second. */
+async function untilTools(): Promise<number> {
+  const start = performance.now();
+  while (!document.querySelector('[aria-label="画笔"]'))
+    await new Promise((resolve) => setTimeout(resolve, 4));
+  return performance.now() - start;
+}
+
 async function measureDrawing(context: BrowserContext) {
   const served = await servePage('drawing.page.tsx');
   try {
@@ -30,10 +38,8 @@ async function measureDrawing(context: BrowserContext) {
     const saving: number[] = [];
     for (let run = 0; run < 5; run += 1) {
       const page = await open();
-      const start = performance.now();
       const closed = page.evaluate((id) => drawing.open(id), canvasId);
-      await page.getByRole('button', { name: '画笔' }).waitFor();
-      opening.push(performance.now() - start);
+      opening.push(await page.evaluate(untilTools));
       await page.waitForTimeout(3000);
       await page.mouse.move(500, 400);
       await page.mouse.down();

@@ -48,8 +48,8 @@ export async function openDocument(
   const selected = ids[stored?.selectedLayerIndex ?? -1];
   if (selected !== undefined) await layers.switchToLayer(selected);
   await recording;
-  await document.start();
-  const opened = await document.snapshot();
+  // Asked at once, since the engine is busy with the picture after the start.
+  const [, opened] = await Promise.all([document.start(), document.snapshot()]);
   const named = (stored?.layers ?? []).flatMap(({ stableLayerId }, index) =>
     stableLayerId ? [[ids[index]!, stableLayerId] as const] : [],
   );
