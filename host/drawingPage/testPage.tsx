@@ -50,6 +50,8 @@ export async function openTestCanvas(place: Place = 'host') {
   const canvasId = (await createCanvasDocument({ name: '画布', source: 'test', ...size })).id;
   pages.replaceAll({ content: null }, '/');
   await render(<AppScreen />);
+  // The last test's page may still be closing.
+  await expect.element(button('图层')).not.toBeInTheDocument();
   const leaving = reopen(place, canvasId);
   await canDraw();
   return { canvasId, leaving, engine: await drawingEngine() };
