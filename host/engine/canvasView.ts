@@ -91,8 +91,7 @@ export class CanvasView {
       this.#point(event, 'down');
     });
     // `pointermove` waits for the page's next frame, which is too late for the worker's. Raw events come at once, but
-    // in a
-    // scaled iframe, Chromium reports wrong positions for them.
+    // in a scaled iframe, Chromium reports wrong positions for them.
     const hasRaw = 'onpointerrawupdate' in ground && window === top;
     ground.addEventListener('pointermove', (event) => {
       if (event.buttons === 0) this.#hover(event, true);

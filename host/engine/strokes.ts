@@ -205,6 +205,8 @@ export class Strokes {
   /** Call this when the document closes. */
   close(): void {
     this.cancel();
+    // It would keep the whole document in memory.
+    clearTimeout(this.#restTimer);
     this.#before = undefined;
     this.#reference = undefined;
   }
