@@ -22,9 +22,8 @@ export function answerDevice(host: ChannelEnd): void {
     // Browsers have no such counter.
     getChangeCount: () => undefined,
     async getText() {
-      // Reads only if the user has already allowed it, so that the browser doesn't ask. Firefox and Safari don't have
-      // this
-      // permission and would always ask.
+      // Reads only if the user has already allowed it, so that the browser doesn't ask. Firefox and Safari don't know
+      // this permission and would always ask.
       const status = await navigator.permissions
         .query({ name: 'clipboard-read' as PermissionName })
         .catch(() => undefined);

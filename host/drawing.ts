@@ -21,7 +21,7 @@ let engine: Promise<Engine> | undefined;
 /** Loads the host's only engine when it is first needed. */
 export function drawingEngine(): Promise<Engine> {
   engine ??= import('./engine/index.ts')
-    .then(({ openEngine }) => openEngine())
+    .then(({ Engine }) => new Engine())
     .catch((error: unknown) => {
       engine = undefined;
       throw error;

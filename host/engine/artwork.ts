@@ -168,12 +168,14 @@ export function takePatches(surface: Surface, rect: Rect): Patch[] {
   });
 }
 
+const everywhere: Rect = { left: 0, top: 0, width: Infinity, height: Infinity };
+
 /** Where the picture may have changed. */
 export function changedArea({ before, after, painted }: Change): Rect | undefined {
   let area: Rect | undefined;
   for (const { rect } of painted) area = unite(area, rect);
   if (before === after) return area;
-  if (before.background !== after.background) return { left: 0, top: 0, width: 8192, height: 8192 };
+  if (before.background !== after.background) return everywhere;
   const [old, now] = [before.layers, after.layers];
   let start = 0;
   while (start < old.length && start < now.length && old[start] === now[start]) start += 1;

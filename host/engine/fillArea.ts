@@ -46,10 +46,10 @@ export function findFillArea(
   }
 
   const { background, layers } = doc.stack;
-  const clear = withoutSketches(layers, layer);
+  const inked = withoutSketches(layers, layer);
   if (seesAll) {
-    const hasSketches = clear.some((other, i) => other !== layers[i]);
-    const stack = { background, layers: clear };
+    const hasSketches = inked.some((other, i) => other !== layers[i]);
+    const stack = { background, layers: inked };
     const seen = hasSketches ? compose(stack, surface.whole) : doc.display.picture();
     const area = findArea(seen, left, top, tolerance);
     return { area, edges: edgesOf(place, seen, backdropOf(layer, stack, seen, around(area))) };
@@ -57,8 +57,8 @@ export function findFillArea(
   // Only layers that are transparent in the area itself count.
   const isLines = (other: Layer) =>
     isSeen(other) && !other.isClipped && other.surface.words[place]! >>> 24 === 0;
-  const lines = clear.filter((other) => other === layer || isLines(other));
-  const area = findArea(surface, left, top, tolerance, limitsOf(lines, layer, tolerance));
+  const lines = inked.filter((other) => other === layer || isLines(other));
+  const area = findArea(surface, left, top, tolerance, paintedPlaces(lines, layer, tolerance));
   const stack = { background: { ...background, isHidden: true }, layers: lines };
   const seen = lines.length > 1 ? compose(stack, around(area)) : surface;
   return { area, edges: edgesOf(place, seen, backdropOf(layer, stack, seen, around(area))) };
@@ -177,7 +177,7 @@ function retraces({ surface: lines, opacity }: Layer, sketch: Layer): boolean {
 const visible = 12;
 
 /** Has 1 where another layer has paint. */
-function limitsOf(lines: readonly Layer[], own: Layer, tolerance: number): Uint8Array<ArrayBuffer> {
+function paintedPlaces(lines: readonly Layer[], own: Layer, tolerance: number): Uint8Array<ArrayBuffer> {
   const { width, height } = own.surface;
   const limits = new Uint8Array(width * height);
   for (const { surface, opacity } of lines.filter((layer) => layer !== own)) {

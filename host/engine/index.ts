@@ -97,7 +97,3 @@ export interface AttachedView {
   readonly id: number;
   detach(): void;
 }
-
-export function openEngine(): Engine {
-  return new Engine();
-}

@@ -189,10 +189,9 @@ export function insertLayer(
   const { layers } = doc.stack;
   let index = above === undefined ? layers.length : layers.indexOf(doc.artwork.layer(above)) + 1;
   // Don't separate a layer from those that are clipped to it: they would be clipped to the new layer and disappear.
-  // While a
-  // document opens, this doesn't matter, since layers are copied one by one and the originals deleted.
+  // While a document opens, this doesn't matter, since layers are copied one by one and the originals deleted.
   while (!doc.isOpening && !layer.isClipped && layers[index]?.isClipped) index += 1;
-  const edit = (stack: { readonly background: Background; readonly layers: readonly Layer[] }) => ({
+  const edit = (stack: Stack) => ({
     ...stack,
     layers: stack.layers.toSpliced(index, 0, layer),
   });

@@ -111,12 +111,12 @@ export class RemoteTools<Tools extends object> {
 }
 
 /** A worker runs calls one after the other, whichever port they come from. */
-let last: Promise<unknown> = Promise.resolve();
-let count = 0;
+let lastCall: Promise<unknown> = Promise.resolve();
+let pendingCount = 0;
 
 /** Resolves when all pending calls of this worker have finished. Undefined if there are none. */
 export function pendingCalls(): Promise<unknown> | undefined {
-  return count > 0 ? last : undefined;
+  return pendingCount > 0 ? lastCall : undefined;
 }
 
 /** Answers calls in their order. */
@@ -133,15 +133,15 @@ export function offerTools(port: Port, tools: object): void {
     const reply = (answer: Omit<Answer, 'id'>) =>
       port.postMessage({ id, ...answer }, transferables([answer.result], true));
     const fail = (error: unknown) => reply({ error: describe(error) });
-    count += 1;
-    last = last
+    pendingCount += 1;
+    lastCall = lastCall
       .then(run)
       .then((result) => {
         if (result instanceof Deferred)
           result.finish().then((rest: unknown) => reply({ result: rest }), fail);
         else reply({ result });
       }, fail)
-      .finally(() => (count -= 1));
+      .finally(() => (pendingCount -= 1));
   });
 }
 

@@ -25,10 +25,6 @@ export class SelectionScreen {
     this.#viewport = viewport;
   }
 
-  get canvas(): OffscreenCanvas {
-    return this.#context.canvas;
-  }
-
   show(selection: Selection | undefined, dimsRest: boolean): void {
     clearInterval(this.#timer);
     const loops = selection ? outlineSelection(selection) : [];

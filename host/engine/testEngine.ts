@@ -1,4 +1,4 @@
-import { openEngine, type Engine } from './index.ts';
+import { Engine } from './index.ts';
 
 /** An engine with a view, for tests. */
 export interface TestEngine {
@@ -21,7 +21,7 @@ export const documentSize = { width: 200, height: 100 };
 const margin = 50;
 
 export function openTestEngine(): TestEngine {
-  const engine = openEngine();
+  const engine = new Engine();
   const element = document.createElement('div');
   element.style.cssText = `width: ${documentSize.width + 2 * margin}px; height: ${documentSize.height + 2 * margin}px`;
   document.body.append(element);

@@ -4,13 +4,13 @@ import { PngWriter } from '../../src/core/pixels/png.ts';
 import { paintIn, tileSize, type Surface } from '../../src/core/pixels/surface.ts';
 import { openSyncFile, type SyncFile } from '../../src/core/syncFiles.ts';
 
-type Pixels = Uint32Array<ArrayBuffer>;
+type Words = Uint32Array<ArrayBuffer>;
 
 /** The new content of a tile. Blank tiles have none. */
 export interface StoredTile {
   readonly layerId: number;
   readonly tile: number;
-  readonly pixels: Uint32Array<ArrayBuffer> | undefined;
+  readonly pixels: Words | undefined;
 }
 
 interface Tile {
@@ -18,7 +18,7 @@ interface Tile {
   /** The rectangle around its paint, in the document. */
   readonly paint: Rect;
   /** The position in the file, or the pixels themselves if the disk is full. */
-  readonly content: number | Pixels;
+  readonly content: number | Words;
 }
 
 /** Bytes per tile. */
@@ -65,7 +65,7 @@ export class TileFile {
     });
   }
 
-  #store(pixels: Pixels): number | undefined {
+  #store(pixels: Words): number | undefined {
     if (!this.#file) return undefined;
     const place = this.#freePlaces.pop() ?? this.#end;
     if (this.#canWrite(this.#file, pixels, place)) {
@@ -77,7 +77,7 @@ export class TileFile {
   }
 
   /** If the disk is full, some browsers throw, and others write only a part. */
-  #canWrite(file: SyncFile, pixels: Pixels, at: number): boolean {
+  #canWrite(file: SyncFile, pixels: Words, at: number): boolean {
     try {
       return file.write(pixels, { at }) === pixels.byteLength;
     } catch {
@@ -91,7 +91,7 @@ export class TileFile {
     tiles.delete(tile);
   }
 
-  #load({ length, content }: Tile, spare?: Pixels): Pixels {
+  #load({ length, content }: Tile, spare?: Words): Words {
     if (typeof content !== 'number') return content.slice();
     const pixels = spare?.length === length ? spare : new Uint32Array(length);
     this.#file!.read(pixels, { at: content });
@@ -114,7 +114,7 @@ export class TileFile {
     const tiles = this.#layers.get(layerId);
     const writer = new PngWriter(area.width, area.height);
     const band = new Uint32Array(area.width * tileSize);
-    let pixels: Pixels | undefined;
+    let pixels: Words | undefined;
     const right = area.left + area.width;
     const bottom = area.top + area.height;
     for (let top = area.top; top < bottom;) {

@@ -111,23 +111,14 @@ function cubicWeights(f: number): readonly [number, number, number, number] {
 }
 
 /** Weights colours by alpha, so that transparent pixels don't darken edges. */
-function mean(
-  a: number,
-  partA: number,
-  b: number,
-  partB: number,
-  c: number,
-  partC: number,
-  d: number,
-  partD: number,
-): number {
-  const alphaA = (a >>> 24) * partA;
-  const alphaB = (b >>> 24) * partB;
-  const alphaC = (c >>> 24) * partC;
-  const alphaD = (d >>> 24) * partD;
+function mean(a: number, b: number, c: number, d: number): number {
+  const alphaA = a >>> 24;
+  const alphaB = b >>> 24;
+  const alphaC = c >>> 24;
+  const alphaD = d >>> 24;
   const alpha = alphaA + alphaB + alphaC + alphaD;
-  if (alpha < 0.5) return 0;
-  let word = Math.round(alpha) << 24;
+  if (alpha < 2) return 0;
+  let word = Math.round(alpha / 4) << 24;
   for (let shift = 0; shift < 24; shift += 8) {
     const sum =
       ((a >>> shift) & 255) * alphaA +
@@ -150,9 +141,7 @@ export function halve(pixels: Uint32Array, { width, height }: Rect): Piece {
       const beside = x + 1 < width ? 1 : 0;
       const [a, b, c, d] = [pixels[i]!, pixels[i + beside]!, pixels[i + below]!, pixels[i + below + beside]!];
       const isOpaque = (a & b & c & d) >>> 24 === 255;
-      half[(y / 2) * halfWidth + x / 2] = isOpaque
-        ? opaqueMean(a, b, c, d)
-        : mean(a, 0.25, b, 0.25, c, 0.25, d, 0.25);
+      half[(y / 2) * halfWidth + x / 2] = isOpaque ? opaqueMean(a, b, c, d) : mean(a, b, c, d);
     }
   }
   return { pixels: half, rect: { left: 0, top: 0, width: halfWidth, height: Math.ceil(height / 2) } };

@@ -2,7 +2,7 @@ import { readStrokeSettings } from '../../host/engine/brush/settings.ts';
 import { maskOf } from '../../host/engine/brush/images.ts';
 import { Stroke } from '../../host/engine/brush/stroke.ts';
 import { plainLook } from '../../host/engine/events.ts';
-import { openEngine } from '../../host/engine/index.ts';
+import { Engine } from '../../host/engine/index.ts';
 import { Compositor } from '../../src/core/pixels/compositor.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import { paintLayer } from './paintedLayer.ts';
@@ -14,7 +14,7 @@ const blends = [0, 1, 3, 0, 11, 2, 9, 10];
 
 const element = document.body.appendChild(document.createElement('div'));
 element.style.cssText = 'position: fixed; inset: 0';
-const engine = openEngine();
+const engine = new Engine();
 const { tools } = engine;
 
 /** When each frame was drawn, and the time of the newest pen event in it. */

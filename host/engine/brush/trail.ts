@@ -81,9 +81,8 @@ export class Trail {
     const unseen = count < path.count ? this.sight : 0;
     const reach = samples[(count - 1) * sampleLength + distanceAt]! - unseen;
     this.share = Math.min(1, this.step);
-    // A dot or very short stroke has only a few dabs, so each must leave more paint. Only do this after the pen was
-    // lifted:
-    // in a stroke that continues, the start would flash.
+    // A dot or very short stroke has only a few dabs, so each must leave more paint. This waits until the pen was
+    // lifted: in a stroke that continues, the start would flash.
     if (!this.dabs && this.total < Infinity) {
       this.share = Math.max(
         this.share,
@@ -178,7 +177,7 @@ export class Trail {
     nib.fadeY = Math.sin(azimuth) * brush.tiltToFade * tilt;
     if (nib.wet) {
       if (!nib.wet.isLoaded) nib.wet.pickUp(x, y, size, 0);
-      this.wet(pressure, tilt);
+      this.setWetness(pressure, tilt);
     }
 
     const heads = Math.max(1, Math.round(brush.heads * (1 - brush.headsJitter * random.next())));
@@ -237,7 +236,7 @@ export class Trail {
   }
 
   /** Closer dabs mix less each, so that a pass always has the same effect. */
-  private wet(pressure: number, tilt: number): void {
+  private setWetness(pressure: number, tilt: number): void {
     const { smudge, water, pigment, ...influence } = this.options.brush.wetness!;
     const watered = water * respond(pressure, influence.pressureToWater) * (1 - influence.tiltToWater * tilt);
     const colored =

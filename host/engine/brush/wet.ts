@@ -1,4 +1,5 @@
 import type { Pixels } from '../../../src/core/pixels/geometry.ts';
+import { wordsOf } from '../../../src/core/pixels/surface.ts';
 import type { Wetness } from './settings.ts';
 import { tileArea, tileSide, type Plane } from './plane.ts';
 
@@ -77,7 +78,7 @@ export class WetPaint {
   keepGround(index: number): void {
     if (this.ground[index]) return;
     const { under, plane } = this;
-    const words = new Uint32Array(under.data.buffer, under.data.byteOffset, under.data.length / 4);
+    const words = wordsOf(under);
     const left = (index % plane.columns) * tileSide;
     const top = Math.floor(index / plane.columns) * tileSide;
     const tile = new Uint32Array(tileArea);

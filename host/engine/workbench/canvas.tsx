@@ -4,12 +4,12 @@ import '../../../src/ui/theme.css';
 import { layerBlends } from '../../../src/core/pixels/blend.ts';
 import type { Snapshot } from '../../../src/core/drawing/engine.ts';
 import { builtInGroups } from '../../../src/brush/store/builtIn.ts';
-import { openEngine } from '../index.ts';
+import { Engine } from '../index.ts';
 import styles from './canvas.module.css';
 
 /* A canvas for trying the engine. `npm run engine` opens it. */
 
-const engine = openEngine();
+const engine = new Engine();
 const { document: page, layers, brush } = engine.tools;
 const side = Number(new URLSearchParams(location.search).get('side') ?? 2048);
 Object.assign(globalThis, { engine });

@@ -28,8 +28,8 @@ import { CanvasBackupService, type Snapshot } from './snapshots.ts';
 
 /**
  * Repairs a damaged canvas. Layers without their picture get the newest one that is intact, from the canvas's files or
- * its backups. If the records are unreadable, the list of layers comes from a backup. Throws, and changes nothing, if no picture at all would be left.
- * Resolves to a notice for the user.
+ * its backups. If the records are unreadable, the list of layers comes from a backup. Throws, and changes nothing, if no
+ * picture at all would be left. Resolves to a notice for the user.
  */
 export function repairCanvas(canvasId: string, givenSize: Size): Promise<string | undefined> {
   return changeFiles(canvasId, async () => {
@@ -174,7 +174,7 @@ async function restorePicture(
 }
 
 /**
- * Uses the layers of the newest backup, each with its newest picture. Layers that are newer than the backup come on top.
+ * Uses the layers of the newest backup, each with its newest picture. Layers newer than the backup come on top.
  */
 async function restoreSnapshot(
   canvasId: string,
