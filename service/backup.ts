@@ -1,7 +1,6 @@
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, statSync } from 'node:fs';
 import type { Store } from './store.ts';
-
-const day = 24 * 3_600_000;
+import { day } from './times.ts';
 
 const copyOf = (database: string) => `${database}.copy`;
 /** Where operators put a damaged database, from which more may be rescued. */

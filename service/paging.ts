@@ -1,13 +1,13 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
-import { badRequest, queryOf } from './reply.ts';
+import { badRequest, queryInteger, queryOf } from './reply.ts';
 import type { Store, Value } from './store.ts';
 
 const maxPageSize = 50;
 
 const query = v.object({
   limit: v.optional(v.pipe(v.string(), v.toNumber(), v.integer(), v.minValue(1)), '20'),
-  cursor: v.optional(v.pipe(v.string(), v.toNumber(), v.safeInteger())),
+  cursor: v.optional(queryInteger),
   cursorToken: v.optional(v.string()),
 });
 

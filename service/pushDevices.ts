@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { bodyOf, ok } from './reply.ts';
+import { bodyOf, integer, ok } from './reply.ts';
 import type { Family } from './service.ts';
 
 const name = v.pipe(v.string(), v.maxLength(200));
@@ -15,7 +15,7 @@ const device = v.object({
 });
 const receipt = v.object({
   notificationId: v.string(),
-  deliveryId: v.pipe(v.number(), v.safeInteger()),
+  deliveryId: integer,
   event: v.picklist(['clientReceived', 'displayed', 'clicked']),
 });
 

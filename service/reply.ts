@@ -24,6 +24,11 @@ export const badRequest = (message = '请求参数错误') => new Refusal(400, m
 export const fileNotFound = (message = '图片已失效，请重试') => new Refusal(404_100, message);
 export const notFound = (message = '请求的内容不存在或已删除') => new Refusal(404, message);
 
+/** For ids in a body. */
+export const integer = v.pipe(v.number(), v.safeInteger());
+/** For ids in a query. */
+export const queryInteger = v.pipe(v.string(), v.toNumber(), v.safeInteger());
+
 /** The parsed body. Refuses a request whose body doesn't match the schema. */
 export async function bodyOf<T>(context: Context, schema: v.GenericSchema<unknown, T>): Promise<T> {
   return read(schema, await context.req.json().catch(() => undefined));

@@ -13,6 +13,7 @@ import { refuse } from './reply.ts';
 import { addSamples } from './samples/samples.ts';
 import type { Family, Service } from './service.ts';
 import { databaseIn } from './store.ts';
+import { hour } from './times.ts';
 
 export interface ServerSettings {
   /** 0 picks a free one. */
@@ -32,7 +33,7 @@ export interface RunningServer {
 }
 
 /** Node's default of five minutes is too short for a video on a slow connection. */
-const requestTimeout = 3_600_000;
+const requestTimeout = hour;
 
 type Handler = (request: IncomingMessage, response: ServerResponse) => unknown;
 

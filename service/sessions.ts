@@ -2,11 +2,10 @@ import { createHash, randomBytes } from 'node:crypto';
 import type { Context } from 'hono';
 import { badRequest, Refusal } from './reply.ts';
 import type { Store, Value } from './store.ts';
-
-const hour = 3_600_000;
+import { day, hour } from './times.ts';
 
 /** The app renews both tokens when the access token has 2 minutes left, or the refresh token 4 days. */
-const lifetime = { access: 2 * hour, refresh: 30 * 24 * hour };
+const lifetime = { access: 2 * hour, refresh: 30 * day };
 
 export interface Tokens {
   readonly accessToken: string;

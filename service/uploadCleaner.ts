@@ -3,12 +3,12 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { damagedOf } from './backup.ts';
 import { databaseIn, type Store } from './store.ts';
+import { day, hour } from './times.ts';
 
-const hour = 3_600_000;
 /** An unfinished post or role uploads its pictures again if they are gone. */
-const maxUnusedAge = 7 * 24 * hour;
+const maxUnusedAge = 7 * day;
 /** The app downloads the AI's pictures at once, and uploads its own again. */
-const maxAiAge = 24 * hour;
+const maxAiAge = day;
 const aiKinds = ['sent', 'made'];
 /** For one person. */
 const maxAiBytes = 100 * 1024 ** 2;
@@ -32,8 +32,8 @@ const operatorReferences = `
 
 const keysIn = (text: string) => text.match(/[a-z]+\/\d+\/[\da-f]{32}\.[a-z\d]+\b(?!\.)/g) ?? [];
 
-/** Only their owner's rows refer to files: see `keyOf` in uploads.ts. */
-const ownerOf = (key: string) => Number(key.split('/')[1]);
+/** The user who has uploaded a file. Only their rows refer to it: see `keyOf` in uploads.ts. */
+export const ownerOf = (key: string) => Number(key.split('/')[1]);
 const originalOf = (copy: string) => copy.replace(/^smaller\/\w+/, 'uploads').replace(/\.webp$/, '');
 
 interface StoredFile {

@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 import { bodyOf, ok } from './reply.ts';
 import type { Family } from './service.ts';
+import { hour } from './times.ts';
 
 /** Where the app asks for a ticket, and the folder that the file goes to. */
 const kinds = {
@@ -20,7 +21,7 @@ export const uploadTickets: Family = ({ uploads, every }, { members }) => {
   const clean = () =>
     void uploads.cleaner.clean().catch((error: unknown) => console.error('Unused files', error));
   clean();
-  every(3_600_000, clean);
+  every(hour, clean);
 
   for (const [path, kind] of Object.entries(kinds)) {
     members.post(`/${path}/upload-url`, async (context) => {

@@ -12,7 +12,8 @@ import { FairQueue } from './fairQueue.ts';
 import { KilledJob, preparePictureProcess, runPictureJob } from './pictureJobs.ts';
 import { badRequest, originOf, Refusal } from './reply.ts';
 import type { Store } from './store.ts';
-import { UploadCleaner } from './uploadCleaner.ts';
+import { day, minute } from './times.ts';
+import { ownerOf, UploadCleaner } from './uploadCleaner.ts';
 
 const megabyte = 1024 ** 2;
 const maxFileSize = { picture: 50 * megabyte, video: 100 * megabyte };
@@ -20,8 +21,8 @@ const maxFileSize = { picture: 50 * megabyte, video: 100 * megabyte };
 const maxDailyUploads = 2000 * megabyte;
 /** Pictures for the AI count only while they arrive: the cleaner limits how many are kept. */
 const maxArrivingForAi = 200 * megabyte;
-const ticketLifetime = 15 * 60_000;
-const killedCopyPause = 10 * 60_000;
+const ticketLifetime = 15 * minute;
+const killedCopyPause = 10 * minute;
 
 /** What people may upload. Picture formats have the names that sharp uses. */
 const formats = new Map([
@@ -33,7 +34,6 @@ const formats = new Map([
   ['video/quicktime', 'mov'],
 ]);
 const types = new Map([...formats].map(([type, format]) => [format, type]));
-const ownerOf = (key: string) => Number(key.split('/')[1]);
 const isForAi = (key: string) => key.startsWith('sent/');
 const isVideo = (path: string) => /\.(mp4|mov)$/.test(path);
 
@@ -238,8 +238,8 @@ export class Uploads {
 
   /** Counts the bytes that arrive, since Content-Length may lie. */
   #limit(key: string) {
-    const day = Math.floor(Date.now() / 86_400_000);
-    if (this.#received.day !== day) this.#received = { day, sizes: new Map() };
+    const today = Math.floor(Date.now() / day);
+    if (this.#received.day !== today) this.#received = { day: today, sizes: new Map() };
     const { sizes } = this.#received;
     const counter = isForAi(key) ? `AI ${ownerOf(key)}` : String(ownerOf(key));
     const maxTotal = isForAi(key) ? maxArrivingForAi : maxDailyUploads;
@@ -271,7 +271,7 @@ export class Uploads {
 
   #ownKey(url: string, userId: number): string | undefined {
     const key = this.#storedKey(url);
-    return key?.split('/')[1] === String(userId) ? key : undefined;
+    return key !== undefined && ownerOf(key) === userId ? key : undefined;
   }
 
   #pathOf(key: string): string {

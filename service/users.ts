@@ -26,6 +26,8 @@ export interface User {
   readonly follower_count: number;
 }
 
+export const noUser = () => notFound('用户不存在或已注销');
+
 export class Users {
   readonly #store: Store;
   readonly #endActions: ((userId: number) => unknown)[] = [];
@@ -59,7 +61,7 @@ export class Users {
   /** Refuses unknown ids and ended accounts. */
   findExisting(id: number): User {
     const user = this.find(id);
-    if (!user || user.status === 'DELETED') throw notFound('用户不存在或已注销');
+    if (!user || user.status === 'DELETED') throw noUser();
     return user;
   }
 

@@ -2,20 +2,20 @@ import type { Context } from 'hono';
 import { Refusal } from '../reply.ts';
 import type { Service } from '../service.ts';
 import { deviceOf } from '../sessions.ts';
+import { day, hour } from '../times.ts';
 import { addressOf } from './sender.ts';
-
-const day = 24 * 3_600_000;
 
 interface Limits {
   readonly message: string;
   readonly ofDevice: number;
   readonly ofAddress: number;
+  /** For attempts about the same thing, such as one phone number. */
   readonly aboutOne?: {
+    readonly ofAll: number;
     readonly ofAddress: number;
-    /** From this many attempts on, each address gets only a few, so that strangers can't use up the owner's share. */
+    /** After this many, each address gets only a few, so that strangers can't use up the owner's share. */
     readonly many: number;
     readonly ofAddressAmongMany: number;
-    readonly ofAll: number;
   };
 }
 
@@ -25,7 +25,7 @@ const limits = {
     message: '今日获取验证码次数已达上限，请明天再试',
     ofDevice: 10,
     ofAddress: 100,
-    aboutOne: { ofAddress: 10, many: 30, ofAddressAmongMany: 2, ofAll: 100 },
+    aboutOne: { ofAll: 100, ofAddress: 10, many: 30, ofAddressAmongMany: 2 },
   },
   registrationCheck: { message: '查询过于频繁，请明天再试', ofDevice: 20, ofAddress: 100 },
   invitation: { message: '邀请码错误次数过多，请明天再试', ofDevice: 10, ofAddress: 100 },
@@ -43,7 +43,7 @@ export class Attempts {
   constructor({ store, every }: Service) {
     this.#store = store;
     store.migrate('attempts');
-    every(day / 24, () => store.run('delete from attempts where made_at < ?', Date.now() - day));
+    every(hour, () => store.run('delete from attempts where made_at < ?', Date.now() - day));
   }
 
   /**

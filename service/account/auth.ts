@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto';
 import { Hono, type Context } from 'hono';
 import * as v from 'valibot';
-import { bodyOf, ok, Refusal } from '../reply.ts';
+import { badRequest, bodyOf, ok } from '../reply.ts';
 import { deviceOf } from '../sessions.ts';
 import type { Accounts } from './accounts.ts';
 import { socialKinds, type Identity } from './identities.ts';
@@ -10,7 +10,7 @@ import type { Registration } from './registrations.ts';
 import { maskMobile, mobileField } from './smsCodes.ts';
 import { socialAccount } from './testAccess.ts';
 
-const mobileTaken = () => new Refusal(400, '该手机号已被其他账号绑定，请更换手机号');
+const mobileTaken = () => badRequest('该手机号已被其他账号绑定，请更换手机号');
 
 /** Signing in and out, and registration. */
 export function authRoutes(accounts: Accounts): Hono {
@@ -39,7 +39,7 @@ export function authRoutes(accounts: Accounts): Hono {
     store.transaction(() => {
       const { kind, key, name, mobile } = registration;
       // Another device may have registered it since.
-      if (identities.holderOf(kind, key)) throw new Refusal(400, '该账号已注册，请直接登录');
+      if (identities.holderOf(kind, key)) throw badRequest('该账号已注册，请直接登录');
       const { id } = users.create(kind === 'MOBILE' ? `创作者${randomInt(1000, 10_000)}` : name);
       identities.bind(id, { kind, key, name });
       if (mobile !== null) identities.bind(id, { kind: 'MOBILE', key: mobile, name: maskMobile(mobile) });

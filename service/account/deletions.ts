@@ -1,11 +1,11 @@
-import { Refusal } from '../reply.ts';
+import { badRequest } from '../reply.ts';
 import type { Service } from '../service.ts';
 import type { Store } from '../store.ts';
+import { day, hour } from '../times.ts';
 import type { Uploads } from '../uploads.ts';
 import type { Users } from '../users.ts';
 
-const hour = 3_600_000;
-const coolingPeriod = 7 * 24 * hour;
+const coolingPeriod = 7 * day;
 
 interface Deletion {
   readonly user_id: number;
@@ -49,7 +49,7 @@ export class Deletions {
   }
 
   cancel(userId: number): void {
-    if (!this.isPending(userId)) throw new Refusal(400, '当前账号没有进行中的注销申请');
+    if (!this.isPending(userId)) throw badRequest('当前账号没有进行中的注销申请');
     this.#cancel(userId);
   }
 

@@ -1,4 +1,4 @@
-import { Refusal } from '../reply.ts';
+import { badRequest } from '../reply.ts';
 import type { Store } from '../store.ts';
 
 export const socialKinds = ['WECHAT', 'QQ', 'DOUYIN', 'APPLE'] as const;
@@ -45,7 +45,7 @@ export class Identities {
   /** Refuses accounts without a phone number. */
   mobileOf(userId: number): IdentityRow {
     const mobile = this.find(userId, 'MOBILE');
-    if (!mobile) throw new Refusal(400, '当前账号未绑定手机号');
+    if (!mobile) throw badRequest('当前账号未绑定手机号');
     return mobile;
   }
 

@@ -1,20 +1,21 @@
 import { Hono, type Context } from 'hono';
 import * as v from 'valibot';
-import { badRequest, bodyOf, ok, Refusal } from '../reply.ts';
+import { badRequest, bodyOf, ok } from '../reply.ts';
 import type { Member } from '../service.ts';
+import { day } from '../times.ts';
 import type { Accounts } from './accounts.ts';
 import { identityKinds, type Identity, type SocialKind } from './identities.ts';
 import { ownRecord } from './ownRecord.ts';
 import { maskMobile, mobileField } from './smsCodes.ts';
 import { socialAccount } from './testAccess.ts';
 
-const rebindInterval = 30 * 24 * 3_600_000;
+const rebindInterval = 30 * day;
 
 /** The own account and its ways to sign in. */
 export function meRoutes(accounts: Accounts): Hono<Member> {
   const { identities, codes, proofs, uploads, users } = accounts;
 
-  /** Binds an identity. If another account has it, that takes `isForced`; otherwise the answer names the account. */
+  /** Binds an identity. If another account has it, the answer names that account, unless `isForced` takes it over. */
   const bind = (context: Context, userId: number, identity: Identity, isForced: boolean) => {
     const holder = identities.holderOf(identity.kind, identity.key);
     if (holder && holder.user_id !== userId && !isForced) {
@@ -35,7 +36,7 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
     const { token, force } = await bodyOf(context, v.object({ token: v.string(), force: v.boolean() }));
     const identity = { kind, ...socialAccount(context, token) };
     const own = identities.find(userId, kind);
-    if (own && own.key !== identity.key) throw new Refusal(400, `当前账号已绑定其他${label}账号，请先解绑`);
+    if (own && own.key !== identity.key) throw badRequest(`当前账号已绑定其他${label}账号，请先解绑`);
     return bind(context, userId, identity, force);
   };
 
@@ -64,13 +65,13 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
       const own = identities.find(userId, 'MOBILE');
       if (own?.key === mobile) {
         if (token !== undefined && proofs.isValid(userId, 'rebind', token)) {
-          throw new Refusal(400, '新手机号不能与当前手机号相同');
+          throw badRequest('新手机号不能与当前手机号相同');
         }
         // A repeated request, after a lost answer.
         return ok(context, { success: true });
       }
       if (token !== undefined) proofs.check(userId, 'rebind', token);
-      else if (own) throw new Refusal(400, '当前账号已绑定手机号');
+      else if (own) throw badRequest('当前账号已绑定手机号');
       codes.use(context, mobile, token === undefined ? 'LOGIN' : 'MOBILE_REBIND_NEW', code);
       const answer = bind(context, userId, { kind: 'MOBILE', key: mobile, name: maskMobile(mobile) }, false);
       if (identities.find(userId, 'MOBILE')?.key === mobile) proofs.revoke(userId, 'rebind');
@@ -81,7 +82,7 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
       const { code } = await bodyOf(context, v.object({ code: v.string() }));
       const { key, changed_at: changed } = identities.mobileOf(userId);
       if (changed !== null && Date.now() - changed < rebindInterval) {
-        throw new Refusal(400, '一个账号30天内只能更换一次手机号');
+        throw badRequest('一个账号30天内只能更换一次手机号');
       }
       codes.use(context, key, 'MOBILE_REBIND_OLD', code);
       return ok(context, { success: true, token: proofs.issue(userId, 'rebind').token });
@@ -99,7 +100,7 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
     if (kind === 'MOBILE') throw badRequest('手机号不支持解绑，可以更换');
     const all = identities.of(userId);
     if (all.length === 1 && all[0]!.kind === kind) {
-      throw new Refusal(400, '这是当前账号唯一的登录方式，请先绑定手机号');
+      throw badRequest('这是当前账号唯一的登录方式，请先绑定手机号');
     }
     identities.unbind(userId, kind);
     return ok(context, { success: true });

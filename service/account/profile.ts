@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import { badRequest, bodyOf, ok, Refusal } from '../reply.ts';
+import { badRequest, bodyOf, ok } from '../reply.ts';
 import type { Member } from '../service.ts';
 import type { Accounts } from './accounts.ts';
 import { ownRecord } from './ownRecord.ts';
@@ -27,13 +27,13 @@ export function profileRoutes(accounts: Accounts): Hono<Member> {
       const user = users.find(userId)!;
       const zenvaId = given.zenvaId === user.zenva_id ? undefined : given.zenvaId;
       if (zenvaId !== undefined) {
-        if (user.has_chosen_zenva_id) throw new Refusal(400, 'Zenvo号只能修改一次');
+        if (user.has_chosen_zenva_id) throw badRequest('Zenvo号只能修改一次');
         const holder = store.get(
           'select 1 from users where zenva_id = ? collate nocase and id <> ?',
           zenvaId,
           userId,
         );
-        if (holder) throw new Refusal(400, '该Zenvo号已被使用');
+        if (holder) throw badRequest('该Zenvo号已被使用');
       }
       store.run(
         `update users set nickname = coalesce(?, nickname), avatar = coalesce(?, avatar), bio = coalesce(?, bio),

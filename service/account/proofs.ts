@@ -1,10 +1,11 @@
-import { Refusal } from '../reply.ts';
+import { badRequest } from '../reply.ts';
 import { digest, makeToken } from '../sessions.ts';
 import type { Store } from '../store.ts';
+import { minute } from '../times.ts';
 
 type Purpose = 'rebind' | 'deletion';
 
-const proofLifetime = 10 * 60_000;
+const proofLifetime = 10 * minute;
 
 /** Tokens for users who have just confirmed a text message code. Each allows one sensitive step. */
 export class Proofs {
@@ -40,7 +41,7 @@ export class Proofs {
   }
 
   check(userId: number, purpose: Purpose, token: string): void {
-    if (!this.isValid(userId, purpose, token)) throw new Refusal(400, '身份验证已过期，请重新验证');
+    if (!this.isValid(userId, purpose, token)) throw badRequest('身份验证已过期，请重新验证');
   }
 
   revoke(userId: number, purpose: Purpose): void {

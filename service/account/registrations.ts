@@ -1,14 +1,15 @@
 import type { Context } from 'hono';
-import { Refusal } from '../reply.ts';
+import { badRequest } from '../reply.ts';
 import { deviceOf, digest, makeToken } from '../sessions.ts';
 import type { Store } from '../store.ts';
+import { minute } from '../times.ts';
 import type { Attempts } from './attempts.ts';
 import type { Identity, IdentityKind } from './identities.ts';
 import { isTestInvitation } from './testAccess.ts';
 
-const registrationLifetime = 30 * 60_000;
+const registrationLifetime = 30 * minute;
 /** Once the account exists, the token signs in to it, so this is just long enough to repeat a request. */
-const retryLifetime = 2 * 60_000;
+const retryLifetime = 2 * minute;
 
 /** Somebody who has proved their identity, but has no account yet. */
 export interface Registration {
@@ -56,7 +57,7 @@ export class Registrations {
       deviceOf(context).id,
       Date.now(),
     );
-    if (!registration) throw new Refusal(400, '注册验证已失效，请重新登录');
+    if (!registration) throw badRequest('注册验证已失效，请重新登录');
     return registration;
   }
 
@@ -97,8 +98,8 @@ export class Registrations {
       'select * from invitations where code = ?',
       code,
     );
-    if (!invitation) throw new Refusal(400, '邀请码无效，请检查后重试');
-    if (invitation.used_by !== null) throw new Refusal(400, '邀请码已被使用');
-    if (invitation.ends_at < Date.now()) throw new Refusal(400, '邀请码已过期');
+    if (!invitation) throw badRequest('邀请码无效，请检查后重试');
+    if (invitation.used_by !== null) throw badRequest('邀请码已被使用');
+    if (invitation.ends_at < Date.now()) throw badRequest('邀请码已过期');
   }
 }

@@ -1,17 +1,16 @@
 import { randomInt } from 'node:crypto';
 import type { Context } from 'hono';
 import * as v from 'valibot';
-import { Refusal } from '../reply.ts';
+import { badRequest, Refusal } from '../reply.ts';
 import type { Service } from '../service.ts';
 import { deviceOf } from '../sessions.ts';
 import type { Store } from '../store.ts';
+import { day, hour, minute } from '../times.ts';
 import type { Attempts } from './attempts.ts';
 import { fixedCode } from './testAccess.ts';
 
 export type Scene = 'LOGIN' | 'MOBILE_REBIND_OLD' | 'MOBILE_REBIND_NEW' | 'ACCOUNT_DELETION';
 
-const minute = 60_000;
-const day = 24 * 60 * minute;
 const codeLifetime = 5 * minute;
 const maxTries = 5;
 /** For how long a device that has confirmed a number counts as its owner's. */
@@ -37,7 +36,7 @@ export class SmsCodes {
     this.#store = store;
     this.#attempts = attempts;
     store.migrate('smsCodes');
-    every(60 * minute, () => {
+    every(hour, () => {
       const now = Date.now();
       store.run('delete from sms_codes where sent_at < ?', now - trustedTime);
       store.run('delete from sms_codes where sent_at < ? and is_used = 0', now - day);
@@ -77,13 +76,13 @@ export class SmsCodes {
       mobile,
       scene,
     );
-    if (!sent) throw new Refusal(400, '请先获取验证码');
-    if (sent.is_used) throw new Refusal(400, '验证码已使用，请重新获取');
-    if (Date.now() - sent.sent_at > codeLifetime) throw new Refusal(400, '验证码已过期，请重新获取');
-    if (sent.tries >= maxTries) throw new Refusal(400, '验证码错误次数过多，请重新获取');
+    if (!sent) throw badRequest('请先获取验证码');
+    if (sent.is_used) throw badRequest('验证码已使用，请重新获取');
+    if (Date.now() - sent.sent_at > codeLifetime) throw badRequest('验证码已过期，请重新获取');
+    if (sent.tries >= maxTries) throw badRequest('验证码错误次数过多，请重新获取');
     if (sent.code !== code) {
       this.#store.run('update sms_codes set tries = tries + 1 where id = ?', sent.id);
-      throw new Refusal(400, '验证码错误');
+      throw badRequest('验证码错误');
     }
     this.#store.run('update sms_codes set is_used = 1 where id = ?', sent.id);
     this.#attempts.forgive(context, mobile);

@@ -1,5 +1,5 @@
 import type { Context } from 'hono';
-import { Refusal } from '../reply.ts';
+import { badRequest } from '../reply.ts';
 import { isLocal } from './sender.ts';
 
 /*
@@ -34,7 +34,7 @@ interface SocialAccount {
 export function socialAccount(context: Context, token: string): SocialAccount {
   const name = /^test:(.{1,20})$/.exec(token)?.[1];
   if (fixedCode(context) === undefined || name === undefined) {
-    throw new Refusal(400, '授权已失效，请重新授权');
+    throw badRequest('授权已失效，请重新授权');
   }
   return { key: name, name };
 }

@@ -6,12 +6,9 @@ import { lightIn, moodGround, paintMood } from './pictures/mood.ts';
 import { isPainted, type Picture, type Size } from './pictures/planes.ts';
 import { takeColours, turnaroundSheet } from './pictures/references.ts';
 import { repair } from './pictures/repair.ts';
-import type { Job } from './tasks.ts';
+import { TaskProblem, type Job } from './tasks.ts';
 
 /* Makes pictures by arithmetic. It runs in a picture process (pictureProcess.ts). */
-
-/** Its message is shown to the user. */
-class Refusal extends Error {}
 
 /** A PNG, or a message for the user. */
 export type Painting = { readonly png: Uint8Array } | { readonly problem: string };
@@ -24,7 +21,7 @@ export async function paint(job: Job): Promise<Painting> {
       .toBuffer();
     return { png };
   } catch (error) {
-    if (error instanceof Refusal) return { problem: error.message };
+    if (error instanceof TaskProblem) return { problem: error.message };
     throw error;
   }
 }
@@ -34,17 +31,17 @@ async function make(job: Job): Promise<Picture> {
   const picture = await read(job.picture);
   switch (workflowId) {
     case 'clean-lines':
-      if (isPainted(picture)) throw new Refusal('画面已经上色，分不出线条。请先隐藏上色图层，只留下草稿');
+      if (isPainted(picture)) throw new TaskProblem('画面已经上色，分不出线条。请先隐藏上色图层，只留下草稿');
       return needsDrawing(picture) && cleanLines(picture, strength);
     case 'flat-colours':
       if (isPainted(picture)) {
-        throw new Refusal('画面已经上色。请先隐藏上色图层，只留下线稿，再在要填色的地方点上几笔彩色');
+        throw new TaskProblem('画面已经上色。请先隐藏上色图层，只留下线稿，再在要填色的地方点上几笔彩色');
       }
       return needsDrawing(picture) && needsColours(flatColours(picture, strength), job);
     case 'manga':
       return needsDrawing(picture) && comicPage(picture, strength);
     case 'repair':
-      if (!job.mask) throw new Refusal('请先用选区工具圈出要修补的地方');
+      if (!job.mask) throw new TaskProblem('请先用选区工具圈出要修补的地方');
       return repair(picture, await readMask(job.mask, picture), strength);
     case 'ref-dev': {
       // Not in parallel: each may need much memory until it is resized.
@@ -53,17 +50,17 @@ async function make(job: Job): Promise<Picture> {
       if (prompt.includes('三视图')) {
         // On a canvas that is still empty, the role's own pictures come as references.
         const figures = [picture, ...references].filter((figure) => !isBlank(figure));
-        if (figures.length === 0) throw new Refusal('请先画出角色的正面，或添加角色形象图片');
+        if (figures.length === 0) throw new TaskProblem('请先画出角色的正面，或添加角色形象图片');
         return turnaroundSheet(figures, job.size);
       }
-      if (references.length === 0) throw new Refusal('请先添加参考图');
+      if (references.length === 0) throw new TaskProblem('请先添加参考图');
       return needsDrawing(picture) && takeColours(picture, references, strength);
     }
     case 'img2img-final-v1': {
       const light = lightIn(prompt);
       if (!isBlank(picture)) return paintMood(picture, strength, light ?? lightIn('黄昏')!);
       if (light) return moodGround(picture, light);
-      throw new Refusal('本机只能加工已有的画，不能按文字画出新内容。可用：黄昏、夜、清晨');
+      throw new TaskProblem('本机只能加工已有的画，不能按文字画出新内容。可用：黄昏、夜、清晨');
     }
     default:
       throw new Error(`No case for the workflow ${workflowId}`);
@@ -71,14 +68,14 @@ async function make(job: Job): Promise<Picture> {
 }
 
 function needsDrawing(picture: Picture): true {
-  if (isBlank(picture)) throw new Refusal('画布还是空白的，请先画几笔');
+  if (isBlank(picture)) throw new TaskProblem('画布还是空白的，请先画几笔');
   return true;
 }
 
 function needsColours(picture: Picture, { isLive }: Job): Picture {
   if (isLive) return picture;
   for (let at = 3; at < picture.data.length; at += 4) if (picture.data[at]) return picture;
-  throw new Refusal('还没有可以铺开的颜色，请先在线稿里点上几笔彩色');
+  throw new TaskProblem('还没有可以铺开的颜色，请先在线稿里点上几笔彩色');
 }
 
 function isBlank({ data }: Picture): boolean {
@@ -127,7 +124,7 @@ async function readMask(path: string, { width, height }: Size): Promise<Uint8Arr
     .toBuffer();
   const mask = Uint8Array.from(alpha, (value) => 255 - value);
   const count = mask.reduce((sum, value) => sum + (value > 0 ? 1 : 0), 0);
-  if (count === 0) throw new Refusal('选区是空的，请重新圈选');
-  if (count > 0.6 * mask.length) throw new Refusal('选区太大，周围没有足够的画面可以用来填补');
+  if (count === 0) throw new TaskProblem('选区是空的，请重新圈选');
+  if (count > 0.6 * mask.length) throw new TaskProblem('选区太大，周围没有足够的画面可以用来填补');
   return mask;
 }

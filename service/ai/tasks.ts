@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { FairQueue } from '../fairQueue.ts';
+import { minute } from '../times.ts';
 import type { Size } from './pictures/planes.ts';
 
 /** One picture to make. All pictures are paths of files. */
@@ -55,9 +56,9 @@ interface Task {
 /** Cancels a task after this long without a listener. The app reconnects after 1, 2 and 4 seconds. */
 const abandonTime = 10_000;
 /** Shorter than the app's own timeout. */
-const maxRunTime = 4 * 60_000;
+const maxRunTime = 4 * minute;
 /** For how long the events of a task can be read. */
-const keepTime = 10 * 60_000;
+const keepTime = 10 * minute;
 const maxWaiting = 30;
 /** A user may have several devices, and cancel and restart tasks. */
 const maxWaitingOfUser = 4;

@@ -1,10 +1,10 @@
 import * as v from 'valibot';
 import { authorsOf } from '../authors.ts';
 import { readIds } from '../paging.ts';
-import { badRequest, bodyOf, ok, queryOf } from '../reply.ts';
+import { badRequest, bodyOf, integer, ok, queryOf } from '../reply.ts';
 import type { Family } from '../service.ts';
 
-export const targetUser = v.object({ targetUserId: v.pipe(v.number(), v.safeInteger()) });
+export const targetUser = v.object({ targetUserId: integer });
 
 /** Blocking works in both directions: neither person sees anything of the other. */
 export const blacklist: Family = (service, { members }) => {

@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { readPage } from '../paging.ts';
-import { badRequest, bodyOf, idOf, ok, queryOf } from '../reply.ts';
+import { badRequest, bodyOf, idOf, integer, ok, queryInteger, queryOf } from '../reply.ts';
 import type { Family } from '../service.ts';
 import {
   type CommentRow,
@@ -10,9 +10,6 @@ import {
   visibleComment,
 } from './commentRecords.ts';
 import { checkWorkVisible } from './workRecords.ts';
-
-const integer = v.pipe(v.number(), v.safeInteger());
-const queryInteger = v.pipe(v.string(), v.toNumber(), v.safeInteger());
 
 const query = v.object({
   workId: queryInteger,
@@ -63,17 +60,17 @@ export const comments: Family = (service, { guests, members }) => {
     const { workId, parentId, highlightCommentId: highlighted, cursor } = queryOf(context, query);
     checkWorkVisible(service, viewerId, workId);
     // Comments by popularity, replies by age.
-    const [place, order] = parentId === 0 ? ['heat <', 'heat desc'] : ['id >', 'id'];
-    const start = { place: parentId === 0 ? Infinity : 0 };
-    const page = readPage(context, start, ({ place: after }, limit) =>
+    const [column, next, order, start] =
+      parentId === 0 ? ['heat', '<', 'desc', Infinity] : ['id', '>', 'asc', 0];
+    const page = readPage(context, { place: start }, ({ place }, limit) =>
       store.all<{ readonly id: number; readonly place: number }>(
-        `select id, ${place.split(' ')[0]} as place from comments
-         where work_id = ?2 and parent_id = ?3 and ${place} ?4 and ${readableComments}
-         order by ${order} limit ?5`,
+        `select id, ${column} as place from comments
+         where work_id = ?2 and parent_id = ?3 and ${column} ${next} ?4 and ${readableComments}
+         order by ${column} ${order} limit ?5`,
         viewerId ?? null,
         workId,
         parentId,
-        after,
+        place,
         limit,
       ),
     );

@@ -17,7 +17,8 @@ export const discovery: Family = (service, { guests }) => {
     const viewerId = sessions.viewerId(context);
     const rank = store.all<{ readonly id: number; readonly heat: number }>(
       `select roles.id, heat from role_heat join roles on roles.id = role_id
-       where period = ${currentPeriod[period]} and heat > 0 and privacy = 'public' and ${visibleRoles} order by heat desc limit ?2`,
+       where period = ${currentPeriod[period]} and heat > 0 and privacy = 'public' and ${visibleRoles}
+       order by heat desc limit ?2`,
       viewerId ?? null,
       limit,
     );

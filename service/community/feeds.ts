@@ -1,13 +1,11 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
 import { readIds, readPage, type Page } from '../paging.ts';
-import { bodyOf, idOf, ok, queryOf } from '../reply.ts';
+import { bodyOf, idOf, integer, ok, queryOf } from '../reply.ts';
 import type { Family } from '../service.ts';
+import { day, minute } from '../times.ts';
 import { hiddenPeople } from './personRecords.ts';
 import { visibleWorks, worksOf } from './workRecords.ts';
-
-const minute = 60_000;
-const day = 24 * 60 * minute;
 
 /** In the recommended feed, works that the viewer has seen rank as if they were this much older. */
 const seenPenalty = 3 * day;
@@ -21,7 +19,7 @@ const tagQuery = v.object({
   sort: v.optional(v.picklist(['0', '1'])),
 });
 
-const event = v.object({ eventId: v.string(), workId: v.nullish(v.pipe(v.number(), v.safeInteger())) });
+const event = v.object({ eventId: v.string(), workId: v.nullish(integer) });
 const events = v.object({ events: v.pipe(v.array(event), v.maxLength(500)) });
 
 /** The feeds: recommended, latest, followed, by tag and by author. */
@@ -29,6 +27,12 @@ export const feeds: Family = (service, { guests, members }) => {
   const { store, sessions, users, every } = service;
   store.migrate('feeds');
   users.onEnd((userId) => store.run('delete from seen_works where user_id = ?', userId));
+
+  /**
+   * When each user last loaded the first page of the recommended feed. Works that they have seen since keep their
+   * place, or else they would appear again further down.
+   */
+  const firstPageTimes = new Map<number, number>();
   every(day, () => {
     store.run('delete from seen_works where at < ?', Date.now() - seenLimits.time);
     for (const [userId, time] of firstPageTimes) {
@@ -38,12 +42,6 @@ export const feeds: Family = (service, { guests, members }) => {
 
   const answer = (context: Context, viewerId: number | undefined, page: Page<number>, more?: object) =>
     ok(context, { ...page, ...more, items: worksOf(service, context, viewerId, page.items) });
-
-  /**
-   * When each user last loaded the first page of the recommended feed. Works that they have seen since keep their
-   * place, or else they would appear again further down.
-   */
-  const firstPageTimes = new Map<number, number>();
 
   const recommended = (context: Context, viewerId: number | undefined): Page<number> => {
     const page = readPage(context, { place: Infinity }, ({ place }, limit) => {

@@ -3,10 +3,9 @@ import * as v from 'valibot';
 import { readPage } from '../paging.ts';
 import { ok, originOf, queryOf } from '../reply.ts';
 import type { Family } from '../service.ts';
+import { day, hour } from '../times.ts';
 import { workTotals } from './workRecords.ts';
 
-const hour = 3_600_000;
-const day = 24 * hour;
 const lifetime = 7 * day;
 const weeklyLimit = 5;
 

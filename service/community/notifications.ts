@@ -2,8 +2,9 @@ import type { Context } from 'hono';
 import * as v from 'valibot';
 import { authorsOf } from '../authors.ts';
 import { readPage } from '../paging.ts';
-import { bodyOf, ok, queryOf } from '../reply.ts';
+import { bodyOf, integer, ok, queryOf } from '../reply.ts';
 import type { Family, Service } from '../service.ts';
+import { day } from '../times.ts';
 import { kind, target, type Kind } from './notificationKinds.ts';
 import { hiddenPeople } from './personRecords.ts';
 import { openRoles } from './roleRecords.ts';
@@ -44,7 +45,7 @@ interface Counts {
   readonly counts: string;
 }
 
-const ids = v.pipe(v.array(v.pipe(v.number(), v.safeInteger())), v.maxLength(1000));
+const ids = v.pipe(v.array(integer), v.maxLength(1000));
 const readBody = v.object({
   ids: v.optional(ids, []),
   readAll: v.optional(v.boolean(), false),
@@ -79,7 +80,7 @@ export const notifications: Family = (service, { members }) => {
   users.onEnd((userId) => store.run('delete from unread_counts where user_id = ?', userId));
   /** Keys of what was announced today, so that liking something again and again sends one message. */
   const announced = new Set<string>();
-  every(24 * 3_600_000, () => announced.clear());
+  every(day, () => announced.clear());
   every(500, () => {
     sendNew(service, announced);
     sendRecounts(service);

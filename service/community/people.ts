@@ -1,12 +1,10 @@
 import { readIds } from '../paging.ts';
-import { badRequest, bodyOf, idOf, notFound, ok } from '../reply.ts';
+import { badRequest, bodyOf, idOf, ok } from '../reply.ts';
 import type { Family } from '../service.ts';
-import { isRestricted } from '../users.ts';
+import { isRestricted, noUser } from '../users.ts';
 import { targetUser } from './blacklist.ts';
 import { hiddenPeople, peopleOf } from './personRecords.ts';
 import { workTotals } from './workRecords.ts';
-
-const noUser = () => notFound('用户不存在或已注销');
 
 /** Profiles and follows. */
 export const people: Family = (service, { guests, members }) => {

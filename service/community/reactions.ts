@@ -1,14 +1,13 @@
 import * as v from 'valibot';
 import { readIds } from '../paging.ts';
-import { bodyOf, idOf, ok, queryOf, Refusal } from '../reply.ts';
+import { bodyOf, idOf, integer, ok, queryOf, Refusal } from '../reply.ts';
 import type { Family } from '../service.ts';
 import { visibleComment } from './commentRecords.ts';
 import { keptRoles } from './roleLists.ts';
 import { checkWorkVisible, visibleWorks, worksOf } from './workRecords.ts';
 
-const targetId = v.pipe(v.number(), v.safeInteger());
 /** 1 is a work, 2 a comment. */
-const likeBody = v.object({ targetId, targetType: v.picklist([1, 2]) });
+const likeBody = v.object({ targetId: integer, targetType: v.picklist([1, 2]) });
 
 interface Reaction {
   readonly table: string;
@@ -56,7 +55,7 @@ export const reactions: Family = (service, { members }) => {
     .post('/community/interactions/collect', async (context) => {
       const { userId } = context.var;
       users.checkMayAct(userId);
-      const { targetId: workId } = await bodyOf(context, v.object({ targetId }));
+      const { targetId: workId } = await bodyOf(context, v.object({ targetId: integer }));
       checkWorkVisible(service, userId, workId);
       return ok(context, toggle(collects, workId, userId));
     });

@@ -1,12 +1,12 @@
 import * as v from 'valibot';
-import { bodyOf, ok } from '../reply.ts';
+import { bodyOf, integer, ok } from '../reply.ts';
 import type { Family } from '../service.ts';
 import { visibleComment } from './commentRecords.ts';
 import { checkWorkVisible } from './workRecords.ts';
 
 /** `targetType`: 1 is a work, 2 a comment, 3 a person. */
 const report = v.object({
-  targetId: v.pipe(v.number(), v.safeInteger()),
+  targetId: integer,
   targetType: v.picklist([1, 2, 3]),
   reason: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(500)),
   images: v.optional(v.pipe(v.array(v.string()), v.maxLength(3)), []),

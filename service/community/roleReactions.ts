@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { bodyOf, idOf, ok, Refusal } from '../reply.ts';
+import { badRequest, bodyOf, idOf, ok } from '../reply.ts';
 import type { Family } from '../service.ts';
 import { checkRoleVisible, isRoleVisible, roleOf } from './roleRecords.ts';
 
@@ -53,7 +53,7 @@ export const roleReactions: Family = (service, { members }) => {
       const { userId } = context.var;
       checkRoleVisible(service, userId, idOf(context));
       const role = roleOf(service, context, userId, idOf(context));
-      if (!role.permissions.canCocreate) throw new Refusal(400, '该角色暂不支持共创');
+      if (!role.permissions.canCocreate) throw badRequest('该角色暂不支持共创');
       const pictures = [role.threeView, ...role.media.filter((item) => item.mediaType === 'image')];
       const referenceImageUrls = pictures.flatMap((item) => item?.url ?? []);
       return ok(context, { roleId: role.roleId, referenceImageUrls, canvasWidth: 0, canvasHeight: 0, role });

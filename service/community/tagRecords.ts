@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import { integer } from '../reply.ts';
 import type { Store } from '../store.ts';
 
 export interface Tag {
@@ -26,13 +27,13 @@ const maxNameLength = 60;
 
 /** Existing tags come by id, new ones by name. */
 export const tagChoice = v.union([
-  v.object({ id: v.pipe(v.number(), v.safeInteger()) }),
+  v.object({ id: integer }),
   v.object({ name: v.pipe(v.string(), v.trim(), v.minLength(1)) }),
 ]);
 
 /**
- * The ids of the tags chosen for a work, in their order. Creates new tags, and ignores ids of others' private ones. The app finds tags in the text, where a whole
- * paragraph may follow a "#": such names are ignored rather than refused.
+ * The ids of the tags chosen for a work, in their order. Creates new tags, and ignores ids of others' private ones. The
+ * app finds tags in the text, where a whole paragraph may follow a "#": such names are ignored rather than refused.
  */
 export function chosenTags(
   store: Store,

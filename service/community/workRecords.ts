@@ -75,7 +75,8 @@ export function worksOf(
        exists (select 1 from work_likes where work_id = works.id and user_id = ?1) as is_liked,
        exists (select 1 from collects where work_id = works.id and user_id = ?1) as is_collected,
        (select json_group_array(json_object('id', tags.id, 'name', name, 'is_trending', is_trending,
-          'work_count', work_count) order by place) from work_tags join tags on tags.id = tag_id where work_id = works.id) as tags,
+          'work_count', work_count) order by place)
+         from work_tags join tags on tags.id = tag_id where work_id = works.id) as tags,
        (select json_group_array(cast(role_id as text)) from work_roles join roles on roles.id = role_id
          where work_id = works.id and ${visibleRoles}) as role_ids
      from json_each(?2) page join works on works.id = page.value order by page.key`,

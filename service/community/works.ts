@@ -1,13 +1,12 @@
 import * as v from 'valibot';
 import { doSome } from '../every.ts';
-import { badRequest, bodyOf, fileNotFound, idOf, ok } from '../reply.ts';
+import { badRequest, bodyOf, fileNotFound, idOf, integer, ok } from '../reply.ts';
 import type { Family } from '../service.ts';
 import type { Store } from '../store.ts';
 import { rolesOf, filterUsableRoles, visibleRoles } from './roleRecords.ts';
 import { chosenTags, tagChoice } from './tagRecords.ts';
 import { checkWorkVisible, noWork, worksOf } from './workRecords.ts';
 
-const integer = v.pipe(v.number(), v.safeInteger());
 const text = (maxLength: number) => v.pipe(v.string(), v.maxLength(maxLength));
 const blockPlace = { id: integer, sort: integer };
 
