@@ -18,7 +18,7 @@ if (DEVELOPER_PASSWORD) {
 const firstScripts = [
   {
     name: 'storage',
-    test: /\/src\/core\/(storage|log|files|format|json)\.ts|\/node_modules\/idb\//,
+    test: /\/src\/core\/(storage|instanceId|log|files|format|json)\.ts|\/node_modules\/idb\//,
     priority: 3,
   },
   { name: 'react', test: /\/node_modules\/(react|react-dom|scheduler)\//, priority: 2 },

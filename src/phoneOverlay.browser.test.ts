@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Ending } from '../host/phoneOverlay.ts';
 import { container } from './core/state.ts';
-import { SpUtil } from './core/storage.ts';
+import { preferences } from './core/storage.ts';
 import { AuthRepository, UserRepository } from './account/authRepository.ts';
 import { authControllerProvider } from './account/session/authController.ts';
 import { signInNewPerson } from './account/testPerson.ts';
@@ -33,7 +33,7 @@ test(
   'the overlay replies whether a phone number is bound, and closes when the session ends',
   patience,
   async () => {
-    SpUtil.set('is_first_run', false);
+    preferences.set('is_first_run', false);
     await container.ready(authControllerProvider);
     expect(await showPhoneOverlay()).toBe('notBound');
 

@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { asJsonMap } from '../core/json.ts';
-import { ClientInstanceIdService } from '../core/storage.ts';
+import { ClientInstanceIdService } from '../core/instanceId.ts';
 import { BaseRepository, parseDone, parseMap, type ApiResult, type Parser } from '../data/repository.ts';
 import { flag, listOf, optionalText, text } from '../data/schema.ts';
 import { emptyUser, parseUser, userSchema, type UserEntity } from '../data/user.ts';

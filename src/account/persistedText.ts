@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { SpUtil } from '../core/storage.ts';
+import { preferences } from '../core/storage.ts';
 import { useValue } from '../ui/hooks.ts';
 import { currentUserIdProvider } from './session/authController.ts';
 
@@ -19,15 +19,15 @@ export function usePersistedText(
 ): readonly [text: string, change: (text: string) => void, forget: () => void] {
   const keys = useFormKeys(form);
   const [text, setText] = useState(() => {
-    const key = keys.find((name) => SpUtil.has(name));
-    return key === undefined ? initial : SpUtil.getString(key);
+    const key = keys.find((name) => preferences.has(name));
+    return key === undefined ? initial : preferences.getString(key);
   });
-  const forget = () => keys.forEach((key) => SpUtil.remove(key));
+  const forget = () => keys.forEach((key) => preferences.remove(key));
   const change = (next: string) => {
     setText(next);
     // Save right away, since a tab can end at any time.
     forget();
-    if (next !== initial) SpUtil.set(keys[0], next);
+    if (next !== initial) preferences.set(keys[0], next);
   };
   return [text, change, forget];
 }

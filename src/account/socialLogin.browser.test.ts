@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { app, ChannelEnd, HostError } from '../core/host/channel.ts';
 import type { AppleMethods, DouyinMethods, QqMethods, WechatMethods } from '../core/host/socialSdks.ts';
-import { SpUtil } from '../core/storage.ts';
+import { preferences } from '../core/storage.ts';
 import { noSocialLogins, SocialLoginService } from './socialLogin.ts';
 
 const host = new ChannelEnd();
@@ -80,9 +80,9 @@ test('no SDK is called before the privacy terms are accepted, and a failing one 
       throw new Error('not ready');
     },
   });
-  SpUtil.set('has_agreed_privacy', false);
+  preferences.set('has_agreed_privacy', false);
   expect(await SocialLoginService.getAvailability()).toEqual(noSocialLogins);
   expect(isInstalled).not.toHaveBeenCalled();
-  SpUtil.set('has_agreed_privacy', true);
+  preferences.set('has_agreed_privacy', true);
   expect(await SocialLoginService.getAvailability()).toEqual({ ...noSocialLogins, wechatInstalled: true });
 });

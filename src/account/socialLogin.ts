@@ -3,7 +3,7 @@ import { AppLogger } from '../core/log.ts';
 import { settings } from '../core/settings.ts';
 import { apple, douyin, qq, wechat } from '../core/host/socialSdks.ts';
 import { asyncProvider } from '../core/state.ts';
-import { SpUtil } from '../core/storage.ts';
+import { preferences } from '../core/storage.ts';
 import type { SocialProvider } from './authRepository.ts';
 
 /** The result of asking for consent in another app. The token is for the service. */
@@ -46,7 +46,7 @@ export const SocialLoginService = {
   },
 
   async initQq(): Promise<void> {
-    await qq.call('setPermissionGranted', SpUtil.getBool('has_agreed_privacy'));
+    await qq.call('setPermissionGranted', preferences.getBool('has_agreed_privacy'));
     const universalLink = appLink(`/qq_conn/${settings.qqAppId}/`);
     await qq.call('registerApp', { appId: settings.qqAppId, universalLink });
   },
@@ -68,7 +68,7 @@ export const SocialLoginService = {
   /** Must not call an SDK before the user has accepted the privacy terms. */
   async getAvailability(): Promise<SocialLoginAvailability> {
     const place = '[社交登录][SocialLoginService.getAvailability]';
-    if (!SpUtil.getBool('has_agreed_privacy')) {
+    if (!preferences.getBool('has_agreed_privacy')) {
       AppLogger.info(`${place} 用户尚未同意隐私政策，跳过安装状态查询`);
       return noSocialLogins;
     }

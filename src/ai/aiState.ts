@@ -2,7 +2,7 @@ import { keyOf, layerBox } from '../core/canvasRecords.ts';
 import { folders, joinPath, removeFile } from '../core/files.ts';
 import { asJsonMap, textOrEmpty, type JsonMap } from '../core/json.ts';
 import { clamp } from '../core/pixels/geometry.ts';
-import { SpUtil } from '../core/storage.ts';
+import { preferences } from '../core/storage.ts';
 
 /** The stored AI state of a canvas. Project files contain it, too. */
 export interface CanvasAiState {
@@ -47,7 +47,7 @@ export const lastViewedKeyOf = (canvasId: string) => `ai_panel_last_selected_his
 export async function removeAiFiles(canvasId: string): Promise<void> {
   await removeFile(historyFolderOf(canvasId));
   await removeFile(referenceFolderOf(canvasId));
-  SpUtil.remove(lastViewedKeyOf(canvasId));
+  preferences.remove(lastViewedKeyOf(canvasId));
 }
 
 export async function loadAiState(canvasId: string): Promise<CanvasAiState> {

@@ -14,7 +14,7 @@ import { logTaggedError } from '../core/log.ts';
 import { drawScaled } from '../core/pixels/drawScaled.ts';
 import type { Size } from '../core/pixels/geometry.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
-import { SpUtil } from '../core/storage.ts';
+import { preferences } from '../core/storage.ts';
 import { fetchPicture } from '../media/pictureBytes.ts';
 import { aiKeyOf, historyFolderOf, lastViewedKeyOf } from './aiState.ts';
 
@@ -74,7 +74,7 @@ class HistoryController extends Controller<History> {
         });
       }
       if (!ref.isCurrent) return;
-      const last = SpUtil.getString(lastViewedKeyOf(this.#canvasId));
+      const last = preferences.getString(lastViewedKeyOf(this.#canvasId));
       const isInHistory = (path: string | undefined) => items.some(({ imagePath }) => imagePath === path);
       const selectedPath =
         [this.state.selectedPath, last && resolveStoredPath(last)].find(isInHistory) || items[0]?.imagePath;
@@ -88,7 +88,7 @@ class HistoryController extends Controller<History> {
   /** `undefined` clears the selection. */
   select(path: string | undefined): void {
     this.state = { ...this.state, selectedPath: path };
-    if (path) SpUtil.set(lastViewedKeyOf(this.#canvasId), storedPathOf(path));
+    if (path) preferences.set(lastViewedKeyOf(this.#canvasId), storedPathOf(path));
   }
 
   async remove(path: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { useEffect, useState, type ComponentProps, type ComponentType, type ReactNode } from 'react';
 import { TrackingService } from '../core/analytics.ts';
 import { AppEventBus } from '../core/events.ts';
-import { SpUtil } from '../core/storage.ts';
+import { preferences } from '../core/storage.ts';
 import { readLink } from '../core/links.ts';
 import { AppLogger } from '../core/log.ts';
 import { goHome, goToLocation } from '../core/navigation.ts';
@@ -149,7 +149,7 @@ export function RootShell() {
     import('../features/publish/unfinished.tsx')
       .then(({ offerGhostDraftRecovery }) => offerGhostDraftRecovery())
       .catch(skipUntilNextStart);
-    if (SpUtil.keys('role_editor_draft_').length > 0) {
+    if (preferences.keys('role_editor_draft_').length > 0) {
       import('../community/roles/oldRoleDrafts.ts')
         .then(({ adoptOldRoleDrafts }) => adoptOldRoleDrafts())
         .catch(skipUntilNextStart);

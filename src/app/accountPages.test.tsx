@@ -13,7 +13,7 @@ import {
 } from '../core/navigation.ts';
 import type { WechatMethods } from '../core/host/socialSdks.ts';
 import { container } from '../core/state.ts';
-import { SpUtil } from '../core/storage.ts';
+import { preferences } from '../core/storage.ts';
 import { apiBaseUrl, storeApiBaseUrl } from '../data/server.ts';
 import { breakRequests } from '../data/testService.ts';
 import { AuthRepository } from '../account/authRepository.ts';
@@ -47,7 +47,7 @@ const tapAndRead = (name: string, text: string) => Promise.all([notice(text), bu
 const sendCode = () => tapAndRead('获取验证码', '验证码已发送');
 
 beforeEach(async () => {
-  SpUtil.set('is_first_run', false);
+  preferences.set('is_first_run', false);
   connectNavigation({ router: pageOf, mayOpen });
   RouterStartupGate.markReady();
   await container.ready(authControllerProvider);

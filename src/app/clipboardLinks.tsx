@@ -4,7 +4,7 @@ import { debugPrint } from '../core/log.ts';
 import { currentLocation, openLocation, pages } from '../core/navigation.ts';
 import { settings } from '../core/settings.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
-import { SpUtil } from '../core/storage.ts';
+import { preferences } from '../core/storage.ts';
 import { wait } from '../core/wait.ts';
 import { showDialog } from '../ui/dialogs.tsx';
 import { codeLoader } from '../ui/onDemand.tsx';
@@ -86,13 +86,13 @@ class Watcher {
     const count = await readChangeCount();
     const target = findShareLink((await clipboard.call('getText')) ?? '');
     if (count !== undefined) {
-      if (count === SpUtil.getInt(countKey, -1)) return undefined;
+      if (count === preferences.getInt(countKey, -1)) return undefined;
       // It was copied again, so it may be offered again.
-      SpUtil.set(countKey, count);
+      preferences.set(countKey, count);
       return target;
     }
-    if (!target) SpUtil.remove(dismissedKey);
-    else if (target.url === this.#lastShownUrl || target.url === SpUtil.getString(dismissedKey))
+    if (!target) preferences.remove(dismissedKey);
+    else if (target.url === this.#lastShownUrl || target.url === preferences.getString(dismissedKey))
       return undefined;
     return target;
   }
@@ -132,7 +132,7 @@ async function offerWhenReady(target: ClipboardLinkTarget): Promise<void> {
 }
 
 async function rememberDismissedClipboardUrl(url: string): Promise<void> {
-  SpUtil.set(dismissedKey, url);
+  preferences.set(dismissedKey, url);
   const count = await readChangeCount();
-  if (count !== undefined) SpUtil.set(countKey, count);
+  if (count !== undefined) preferences.set(countKey, count);
 }

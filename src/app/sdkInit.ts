@@ -1,7 +1,7 @@
 import { TrackingService, UmengApmService } from '../core/analytics.ts';
 import { withTimeout } from '../core/host/channel.ts';
 import { AppLogger } from '../core/log.ts';
-import { SpUtil } from '../core/storage.ts';
+import { preferences } from '../core/storage.ts';
 import { SocialLoginService } from '../account/socialLogin.ts';
 import { ClipboardLinkWatcher } from './clipboardLinks.tsx';
 import { DeepLinkService } from './deepLinks.ts';
@@ -69,7 +69,7 @@ async function initAnalytics(): Promise<void> {
 
 async function retryAnalytics(): Promise<void> {
   const place = '[SDK初始化][SdkInitService._scheduleUmengRetry]';
-  if (!SpUtil.getBool('has_agreed_privacy')) {
+  if (!preferences.getBool('has_agreed_privacy')) {
     AppLogger.info(`${place} 用户已撤回可选授权，取消友盟重试`);
     return;
   }

@@ -1,9 +1,10 @@
 import { device } from '../core/host/device.ts';
 import { clearTemporaryFiles } from '../core/files.ts';
+import { ClientInstanceIdService } from '../core/instanceId.ts';
 import { AppLogger } from '../core/log.ts';
 import { goHomeAndResume, goToLocation, RouterStartupGate } from '../core/navigation.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
-import { ClientInstanceIdService, SpUtil } from '../core/storage.ts';
+import { preferences } from '../core/storage.ts';
 import { wait } from '../core/wait.ts';
 import { applyStoredApiBaseUrl } from '../data/server.ts';
 import { authControllerProvider } from '../account/session/authController.ts';
@@ -22,7 +23,7 @@ class StartUpController extends Controller<'starting' | 'asking' | 'started' | '
   async start(): Promise<void> {
     try {
       applyStoredApiBaseUrl();
-      const isKnown = SpUtil.getBool('has_agreed_privacy');
+      const isKnown = preferences.getBool('has_agreed_privacy');
       const obstacle = findObstacle() ?? (isKnown ? undefined : await findClosedStorage());
       if (obstacle) return this.#refuse(obstacle);
       await prepareInstallation();
@@ -32,7 +33,7 @@ class StartUpController extends Controller<'starting' | 'asking' | 'started' | '
           await device.call('closeApp');
           return;
         }
-        SpUtil.set('has_agreed_privacy', true);
+        preferences.set('has_agreed_privacy', true);
         this.state = 'starting';
       }
       await Promise.all([SdkInitService.ensureInitialized(), container.ready(authControllerProvider)]);
@@ -79,9 +80,9 @@ async function clearLeftovers(): Promise<void> {
 export const startUpProvider = controllerProvider('startUpProvider', () => new StartUpController());
 
 async function prepareInstallation(): Promise<void> {
-  const isFirstRun = SpUtil.getBool('is_first_run', true);
-  if (!SpUtil.has('marketing_install_classification_v1')) {
-    SpUtil.set('marketing_install_classification_v1', isFirstRun ? 'new_install' : 'existing_install');
+  const isFirstRun = preferences.getBool('is_first_run', true);
+  if (!preferences.has('marketing_install_classification_v1')) {
+    preferences.set('marketing_install_classification_v1', isFirstRun ? 'new_install' : 'existing_install');
   }
   if (isFirstRun) await ClientInstanceIdService.resetForFreshInstall();
 }

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { mergeProperties, PageViewTracker, TrackingService } from './analytics.ts';
+import { mergeProperties, TrackingService } from './analytics.ts';
 import type { AnalyticsMethods } from './host/analytics.ts';
 import type { DeviceMethods } from './host/device.ts';
 import { app, ChannelEnd } from './host/channel.ts';
 import { PageStack } from './pageStack.ts';
+import { PageViewTracker } from './pageViews.ts';
 
 /** A host that records all calls. */
 const told: string[] = [];

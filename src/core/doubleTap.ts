@@ -4,12 +4,11 @@ export interface Tap extends Point {
   readonly time: number;
 }
 
-/** In milliseconds. */
-export const doubleTapTime = 280;
-/** A repeated request within this time, in milliseconds, came from a double tap, however slow the screen was. */
-export const repeatTime = 500;
+export const doubleTapMs = 280;
+/** A request that is repeated this soon came from a double tap, however slow the screen was. */
+export const repeatMs = 500;
 /** Two taps at the same place can be this many pixels apart. */
 export const sameSpot = 30;
 
 export const isDoubleTap = (first: Tap | undefined, second: Tap): boolean =>
-  first !== undefined && second.time - first.time < doubleTapTime && distance(first, second) < sameSpot;
+  first !== undefined && second.time - first.time < doubleTapMs && distance(first, second) < sameSpot;

@@ -50,7 +50,7 @@ export function formatCompactCount(count: number): string {
   return count < 10_000 ? `${(count / 1000).toFixed(1)}k` : `${(count / 10_000).toFixed(1)}万`;
 }
 
-/** Tells screen readers apart what is named alike. */
+/** Tells items with the same name apart, for screen readers. */
 export function placeAmong<T>(items: readonly T[], item: T): string {
   return items.length < 2 ? '' : `，第${items.indexOf(item) + 1}项，共${items.length}项`;
 }

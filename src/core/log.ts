@@ -117,26 +117,18 @@ function stackOf(error: unknown): string | undefined {
 
 export const AppLogger = new Logger();
 
-/*
- * A second format. People search logs by text, so existing lines keep their format.
- */
+/* A second format. People search logs by text, so existing lines keep their format. */
 
-function formatLogPrefix(tag: string, method: string): string {
-  return `[${tag}] [${method}]:`;
-}
-
-function formatLogLine(tag: string, method: string, message: string): string {
-  return formatLogPrefix(tag, method) + message;
-}
+const taggedLine = (tag: string, method: string, message: string) => `[${tag}] [${method}]:${message}`;
 
 export function logTaggedInfo(tag: string, method: string, message: string): void {
-  AppLogger.info(formatLogLine(tag, method, message));
+  AppLogger.info(taggedLine(tag, method, message));
 }
 
 export function logTaggedWarning(tag: string, method: string, message: string): void {
-  AppLogger.warning(formatLogLine(tag, method, message));
+  AppLogger.warning(taggedLine(tag, method, message));
 }
 
 export function logTaggedError(tag: string, method: string, message: string, error?: unknown): void {
-  AppLogger.error(formatLogLine(tag, method, message), error);
+  AppLogger.error(taggedLine(tag, method, message), error);
 }

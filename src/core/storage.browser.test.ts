@@ -1,24 +1,19 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { ClientInstanceIdService, isUuid, secureStorage, SpUtil, StorageBox } from './storage.ts';
+import { preferences, secureStorage, StorageBox } from './storage.ts';
 
 type Storage = typeof import('./storage.ts');
 
-const idKey = 'zenva_client_instance_id_v1';
-
-beforeEach(async () => {
-  localStorage.clear();
-  await ClientInstanceIdService.resetForFreshInstall();
-});
+beforeEach(() => localStorage.clear());
 afterEach(() => localStorage.clear());
 
 test('an unreadable preference counts as missing, but stays stored', () => {
-  SpUtil.set('has_agreed_privacy', true);
-  expect(SpUtil.getBool('has_agreed_privacy')).toBe(true);
+  preferences.set('has_agreed_privacy', true);
+  expect(preferences.getBool('has_agreed_privacy')).toBe(true);
   localStorage.setItem('zenvo.has_agreed_privacy', '{broken');
   localStorage.setItem('zenvo.clipboard_change_count', '"seven"');
-  expect(SpUtil.getBool('has_agreed_privacy')).toBe(false);
-  expect(SpUtil.getInt('clipboard_change_count', -1)).toBe(-1);
-  expect(SpUtil.getString('missing')).toBe('');
+  expect(preferences.getBool('has_agreed_privacy')).toBe(false);
+  expect(preferences.getInt('clipboard_change_count', -1)).toBe(-1);
+  expect(preferences.getString('missing')).toBe('');
   expect(localStorage.getItem('zenvo.has_agreed_privacy')).toBe('{broken');
 });
 
@@ -31,8 +26,8 @@ test('writing preferences to a full store does not throw', () => {
     // Full, as intended.
   }
   expect(count).toBeLessThan(20);
-  SpUtil.set('big', filler);
-  expect(SpUtil.getString('big')).toBe('');
+  preferences.set('big', filler);
+  expect(preferences.getString('big')).toBe('');
 });
 
 describe('boxes', () => {
@@ -123,43 +118,6 @@ test('an unusable key is replaced', async () => {
   // As after a reload.
   const again = (await import(/* @vite-ignore */ `${import.meta.resolve('./storage.ts')}?again`)) as Storage;
   await expect(again.secureStorage.read('token')).rejects.toThrow();
-  expect(isUuid(await again.ClientInstanceIdService.getId())).toBe(true);
   await again.secureStorage.write({ token: '新的' });
   expect(await again.secureStorage.read('token')).toBe('新的');
-});
-
-describe('the id of this installation', () => {
-  test('is created once for all tabs, and again after a reset, even during a load', async () => {
-    const [first, second] = await Promise.all([
-      ClientInstanceIdService.getId(),
-      ClientInstanceIdService.getId(),
-    ]);
-    expect(second).toBe(first);
-    expect(await secureStorage.read(idKey)).toBe(first);
-    await ClientInstanceIdService.resetForFreshInstall();
-    const tabs = await Promise.all(
-      ['one', 'two'].map(
-        (tab) =>
-          import(/* @vite-ignore */ `${import.meta.resolve('./storage.ts')}?${tab}`) as Promise<Storage>,
-      ),
-    );
-    const ids = await Promise.all(tabs.map((tab) => tab.ClientInstanceIdService.getId()));
-    expect(ids[1]).toBe(ids[0]);
-    await ClientInstanceIdService.resetForFreshInstall();
-    const loading = ClientInstanceIdService.getId();
-    await ClientInstanceIdService.resetForFreshInstall();
-    expect(await ClientInstanceIdService.getId()).not.toBe(await loading);
-  });
-
-  test.each([
-    ['B4B1C3A0-8F1E-4A57-9C1D-1F2E3D4C5B6A', true],
-    ['00000000-0000-0000-0000-000000000000', true],
-    ['b4b1c3a0-8f1e-4a57-9c1d-1f2e3d4c5b6', false],
-    ['b4b1c3a0-8f1e-9a57-9c1d-1f2e3d4c5b6a', false],
-  ])('stored as %s is kept: %s', async (stored, isKept) => {
-    await secureStorage.write({ [idKey]: stored });
-    const id = await ClientInstanceIdService.getId();
-    expect(id === stored).toBe(isKept);
-    expect(isUuid(id)).toBe(true);
-  });
 });

@@ -2,7 +2,7 @@ import { DeviceInfoService } from '../core/device.ts';
 import { asJsonMap } from '../core/json.ts';
 import { AppLogger } from '../core/log.ts';
 import { container } from '../core/state.ts';
-import { ClientInstanceIdService } from '../core/storage.ts';
+import { ClientInstanceIdService } from '../core/instanceId.ts';
 import { networkControllerProvider } from './network.ts';
 import { apiBaseUrl } from './server.ts';
 import { fireOnce, refreshAfterRefusal, refreshAhead, session } from './accessToken.ts';

@@ -1,6 +1,6 @@
 import { settings } from '../core/settings.ts';
 import { container, valueProvider } from '../core/state.ts';
-import { SpUtil } from '../core/storage.ts';
+import { preferences } from '../core/storage.ts';
 
 /* Which server the app talks to: the build's own, unless a developer has chosen another. */
 
@@ -23,7 +23,7 @@ function switchTo(address: string): void {
 }
 
 const storedAddress = () =>
-  SpUtil.getBool('dev_server_config_enabled') ? SpUtil.getString('dev_custom_api_base_url') : '';
+  preferences.getBool('dev_server_config_enabled') ? preferences.getString('dev_custom_api_base_url') : '';
 
 /** Applies what was chosen before this start or in another tab. */
 export function applyStoredApiBaseUrl(): void {
@@ -37,8 +37,8 @@ export function hasServerChanged(): boolean {
 
 /** Switches to another server, also for later starts. Sign out first. */
 export function storeApiBaseUrl(address: string): void {
-  SpUtil.set('dev_server_config_enabled', true);
-  SpUtil.set('dev_custom_api_base_url', address);
+  preferences.set('dev_server_config_enabled', true);
+  preferences.set('dev_custom_api_base_url', address);
   switchTo(address);
 }
 

@@ -1,5 +1,5 @@
 import { useRef, type CSSProperties, type ReactNode } from 'react';
-import { repeatTime } from '../core/doubleTap.ts';
+import { repeatMs } from '../core/doubleTap.ts';
 import styles from './AppButton.module.css';
 
 export type AppButtonType =
@@ -78,7 +78,7 @@ export function AppButton({
       disabled={!enabled}
       onClick={({ timeStamp }) => {
         // Otherwise a double tap could send something twice.
-        if (timeStamp - lastTap.current < repeatTime) return;
+        if (timeStamp - lastTap.current < repeatMs) return;
         lastTap.current = timeStamp;
         onTap?.();
       }}

@@ -1,5 +1,5 @@
 import { StateError } from '../core/container.ts';
-import { repeatTime } from '../core/doubleTap.ts';
+import { repeatMs } from '../core/doubleTap.ts';
 import { AppLogger } from '../core/log.ts';
 import { Problem, userMessage } from '../core/problem.ts';
 import { container } from '../core/state.ts';
@@ -39,7 +39,7 @@ let lastQuiet = -Infinity;
 /** Without a loading indicator, the second tap of a double tap would submit again. */
 function isRepeated(): boolean {
   const now = performance.now();
-  if (now - lastQuiet < repeatTime) return true;
+  if (now - lastQuiet < repeatMs) return true;
   lastQuiet = now;
   return false;
 }

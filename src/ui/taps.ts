@@ -1,5 +1,5 @@
 import { useEffect, useRef, type MouseEvent } from 'react';
-import { doubleTapTime, isDoubleTap, repeatTime, sameSpot, type Tap } from '../core/doubleTap.ts';
+import { doubleTapMs, isDoubleTap, repeatMs, sameSpot, type Tap } from '../core/doubleTap.ts';
 import { distance, type Point } from '../core/pixels/geometry.ts';
 
 /** For elements with different actions for single and double taps. A single tap is delayed, except from the keyboard. */
@@ -26,7 +26,7 @@ export function useTaps({
     timer.current = setTimeout(() => {
       timer.current = undefined;
       onTap?.();
-    }, doubleTapTime);
+    }, doubleTapMs);
   };
 }
 
@@ -93,7 +93,7 @@ export function guardDoubleTaps(): () => void {
   }
   for (const type of ['input', 'change']) {
     listen(type, (event: Event) => {
-      if (!slider || event.target !== slider || event.timeStamp - firstTap!.time > repeatTime) return;
+      if (!slider || event.target !== slider || event.timeStamp - firstTap!.time > repeatMs) return;
       slider.value = sliderValue;
       event.stopImmediatePropagation();
     });
@@ -108,7 +108,7 @@ function begin(event: PointerEvent): void {
   const { clientX: x, clientY: y, timeStamp: time } = event;
   const target = event.target as Element;
   // Toggling something on and off on purpose is slower than a double tap.
-  const isMeant = firstTap && time - firstTap.start >= doubleTapTime && firstTap.thing.contains(target);
+  const isMeant = firstTap && time - firstTap.start >= doubleTapMs && firstTap.thing.contains(target);
   if (firstTap && !isMeant && isDoubleTap(firstTap, { x, y, time })) {
     firstTap.isRepeated = true;
     // The same element gets the events, because it could be dragged now. Only its click may be ignored.

@@ -1,11 +1,11 @@
 import { cdp } from 'vitest/browser';
-import { repeatTime } from '../core/doubleTap.ts';
+import { repeatMs } from '../core/doubleTap.ts';
 import { wait } from '../core/wait.ts';
 
 export type Spot = readonly [x: number, y: number];
 
 /** Waits until the next tap no longer counts as the second half of a double tap. */
-export const pauseBetweenTaps = () => wait(repeatTime);
+export const pauseBetweenTaps = () => wait(repeatMs);
 
 /**
  * Sends real touch events to the browser. Pass a time in milliseconds where the gesture has to be quick, however slow the

@@ -1,4 +1,4 @@
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import { useValue } from '../../ui/hooks.ts';
 import { noSocialLogins, socialLoginAvailabilityProvider } from '../socialLogin.ts';
 import styles from './LoginMethodButtons.module.css';
@@ -18,7 +18,7 @@ interface LoginMethodButtonsProps {
 /** A button for each login method. The last one used is marked. */
 export function LoginMethodButtons({ onPhone, onSocial }: LoginMethodButtonsProps) {
   const socialLogins = useSocialLogins();
-  const lastMethod = SpUtil.getString('last_login_method');
+  const lastMethod = preferences.getString('last_login_method');
   const button = (method: LoginMethod, onTap: () => unknown) => {
     const { label, icon, color, background } = loginMethods[method];
     const isLastUsed = method === lastMethod;

@@ -6,7 +6,7 @@ import { app, ChannelEnd } from '../../core/host/channel.ts';
 import { connectNavigation, pages, RouterStartupGate } from '../../core/navigation.ts';
 import type { WechatMethods } from '../../core/host/socialSdks.ts';
 import { container } from '../../core/state.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import '../../data/testService.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import { pauseBetweenTaps } from '../../ui/testTouch.ts';
@@ -36,8 +36,8 @@ const randomDigits = (count: number) => String(Math.random()).slice(-count).padS
 let answered: Promise<unknown>;
 
 beforeEach(async () => {
-  SpUtil.set('is_first_run', false);
-  SpUtil.set('has_agreed_privacy', true);
+  preferences.set('is_first_run', false);
+  preferences.set('has_agreed_privacy', true);
   connectNavigation({
     router: () => ({ content: null }),
     mayOpen: (location) => location === '/' || isLoggedIn(),
@@ -83,7 +83,7 @@ test('a new user registers by phone after a wrong SMS code and a wrong invitatio
   await button('下一步').click();
   await expect(answered).resolves.toBe(true);
   expect(user()?.hasBoundPhone).toBe(true);
-  expect(SpUtil.getString('last_login_phone')).toBe(phone);
+  expect(preferences.getString('last_login_phone')).toBe(phone);
 });
 
 test('a new social account binds a phone number while registering', async () => {

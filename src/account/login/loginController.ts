@@ -1,7 +1,7 @@
 import { TrackingService } from '../../core/analytics.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import type { ApiResult } from '../../data/repository.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { dataOf, Refusal, submit } from '../../ui/submit.ts';
@@ -44,7 +44,7 @@ class LoginController extends Controller<LoginState> {
     return {
       loginStep: 'choosing',
       agreed: false,
-      phone: SpUtil.getString('last_login_phone'),
+      phone: preferences.getString('last_login_phone'),
       showMobileInvitationCode: false,
     };
   }
@@ -194,8 +194,8 @@ class LoginController extends Controller<LoginState> {
     if (!(await container.controller(authControllerProvider).login(login))) {
       throw new Refusal('登录状态已更新，请重试');
     }
-    if (phone !== undefined) SpUtil.set('last_login_phone', phone);
-    SpUtil.set('last_login_method', method);
+    if (phone !== undefined) preferences.set('last_login_phone', phone);
+    preferences.set('last_login_method', method);
     TrackingService.track(loginMethods[method].event);
     refuseIfRestricted();
   }

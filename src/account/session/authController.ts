@@ -4,7 +4,7 @@ import { AppLogger } from '../../core/log.ts';
 import type { AsyncValue } from '../../core/container.ts';
 import { isEqual } from '../../core/isEqual.ts';
 import { AsyncController, container, controllerProvider, valueProvider } from '../../core/state.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import { applyAccessToken, clearAccessToken, type TokenRefreshResult } from '../../data/accessToken.ts';
 import { applyStoredApiBaseUrl } from '../../data/server.ts';
 import type { UserEntity } from '../../data/user.ts';
@@ -60,11 +60,11 @@ class AuthController extends AsyncController<AuthState> {
 
   /** Restores the stored session and refreshes tokens that are about to expire. */
   async #restore(): Promise<TokenSession | undefined> {
-    if (SpUtil.getBool('is_first_run', true)) {
+    if (preferences.getBool('is_first_run', true)) {
       AppLogger.info('[AuthController][build] 检测到首次安装，清理历史认证数据');
       void recordAuthTrace('APP_LAUNCH_FIRST_RUN', '首次安装，清空残留凭证');
       await TokenStorage.clear();
-      SpUtil.set('is_first_run', false);
+      preferences.set('is_first_run', false);
       return undefined;
     }
     const stored = TokenStorage.isProbablyEmpty() ? undefined : await TokenStorage.readSession();

@@ -5,7 +5,7 @@ import {
   RouterStartupGate,
 } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import { apiBaseUrl, applyStoredApiBaseUrl, storeApiBaseUrl } from '../../data/server.ts';
 import { AuthRepository, UserRepository } from '../authRepository.ts';
 import { authControllerProvider, isLoggedIn } from './authController.ts';
@@ -13,7 +13,7 @@ import { connectUserScope } from './userScope.ts';
 
 /* A tab of the app without screens. Tests load this file into several frames, each with its own modules. */
 
-SpUtil.set('is_first_run', false);
+preferences.set('is_first_run', false);
 applyStoredApiBaseUrl();
 connectNavigation({
   router: (location) => ({ content: location }),

@@ -1,6 +1,6 @@
 import { parseDateTime } from '../../core/format.ts';
 import { AppLogger } from '../../core/log.ts';
-import { secureStorage, SpUtil } from '../../core/storage.ts';
+import { secureStorage, preferences } from '../../core/storage.ts';
 import { parseUser, type UserEntity } from '../../data/user.ts';
 
 /** The signed-in user and their tokens. */
@@ -35,13 +35,13 @@ export const TokenStorage = {
    * Saves guests from waiting for secure storage at start-up. Can be wrong after a crash, since browsers write
    * preferences to disk seconds late. Secure storage has the final say.
    */
-  isProbablyEmpty: (): boolean => SpUtil.getBool(signedOutKey),
+  isProbablyEmpty: (): boolean => preferences.getBool(signedOutKey),
 
   async readSession(): Promise<TokenSession | undefined> {
     const all = Object.values(names);
     const stored = await secureStorage.readAll([...all, ...all.map((name) => name + suffix)]);
     const session = sessionIn(stored, suffix);
-    if (session) SpUtil.remove(signedOutKey);
+    if (session) preferences.remove(signedOutKey);
     const former = session ? undefined : sessionIn(stored, '');
     if (former) {
       await TokenStorage.saveSession(former).then(
@@ -54,7 +54,7 @@ export const TokenStorage = {
   },
 
   async saveSession(session: TokenSession): Promise<void> {
-    SpUtil.remove(signedOutKey);
+    preferences.remove(signedOutKey);
     await secureStorage.write({
       ...formerEntries,
       [names.accessToken + suffix]: session.accessToken,
@@ -68,7 +68,7 @@ export const TokenStorage = {
   async clear(): Promise<void> {
     const entries = Object.values(names).map((name) => [name + suffix, undefined]);
     await secureStorage.write({ ...formerEntries, ...Object.fromEntries(entries) });
-    SpUtil.set(signedOutKey, true);
+    preferences.set(signedOutKey, true);
   },
 };
 

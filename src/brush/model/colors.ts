@@ -1,5 +1,5 @@
 import type { Argb } from '../../core/color.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import { drawingMemory } from './memory.ts';
 
 const maxRecent = 18;
@@ -8,16 +8,17 @@ const firstColors: readonly Argb[] = [0xff121212, 0xffffffff, 0xffe53935, 0xff4c
 /** The selected and the recent colours, shared by all canvases. */
 export const brushColors = {
   get current(): Argb {
-    return readColor(SpUtil.getString(drawingMemory.keys.color)) ?? drawingMemory.keys.firstColor;
+    return readColor(preferences.getString(drawingMemory.keys.color)) ?? drawingMemory.keys.firstColor;
   },
 
   set current(color: Argb) {
-    SpUtil.set(drawingMemory.keys.color, String(color >>> 0));
+    preferences.set(drawingMemory.keys.color, String(color >>> 0));
   },
 
   /** Newest first. */
   get recent(): readonly Argb[] {
-    const colors = SpUtil.getString(drawingMemory.keys.recentColors)
+    const colors = preferences
+      .getString(drawingMemory.keys.recentColors)
       .split(',')
       .map(readColor)
       .filter((color) => color !== undefined);
@@ -26,7 +27,7 @@ export const brushColors = {
 
   addRecent(color: Argb): void {
     const others = brushColors.recent.filter((known) => known !== color >>> 0);
-    SpUtil.set(drawingMemory.keys.recentColors, [color >>> 0, ...others].slice(0, maxRecent).join(','));
+    preferences.set(drawingMemory.keys.recentColors, [color >>> 0, ...others].slice(0, maxRecent).join(','));
   },
 };
 

@@ -1,5 +1,5 @@
 import { asJsonMap } from '../../core/json.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import type { BrushTool } from './tool.ts';
 
 /** The two drawing pages: the host's and the app's own. */
@@ -33,7 +33,7 @@ export const drawingMemory = {
 
   /** Returns only the id: size and opacity are in the library. */
   lastBrush(tool: BrushTool): string {
-    const text = SpUtil.getString(this.keys[tool]);
+    const text = preferences.getString(this.keys[tool]);
     if (this.pageKind === 'host') return text;
     try {
       const brushId = asJsonMap(JSON.parse(text))?.brushId;
@@ -46,6 +46,6 @@ export const drawingMemory = {
   /** `other` selects another page than the open one. */
   rememberBrush(tool: BrushTool, brushId: string, other?: DrawingPageKind): void {
     const pageKind = other ?? this.pageKind;
-    SpUtil.set(keysOf[pageKind][tool], pageKind === 'host' ? brushId : JSON.stringify({ brushId }));
+    preferences.set(keysOf[pageKind][tool], pageKind === 'host' ? brushId : JSON.stringify({ brushId }));
   },
 };

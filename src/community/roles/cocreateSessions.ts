@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { AppLogger } from '../../core/log.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import { text } from '../../data/schema.ts';
 
 /** Links a canvas to the role it was started from, so that posts with the canvas name the role. */
@@ -21,7 +21,7 @@ const keyOf = (canvasId: string) => `role_cocreate_session_${canvasId}`;
 export const RoleCocreateSessionRepository = {
   attach(canvasId: string, roleId: string, referenceAsset: string): void {
     const session = { canvasId, roleId, referenceAsset, createdAt: new Date().toISOString() };
-    SpUtil.set(keyOf(canvasId), JSON.stringify(session satisfies RoleCocreateSession));
+    preferences.set(keyOf(canvasId), JSON.stringify(session satisfies RoleCocreateSession));
     // Preferences only log a failed write.
     if (!this.sessionForCanvas(canvasId)) throw new Error('共创记录未能保存');
     AppLogger.info(
@@ -30,7 +30,7 @@ export const RoleCocreateSessionRepository = {
   },
 
   sessionForCanvas(canvasId: string): RoleCocreateSession | undefined {
-    const stored = SpUtil.getString(keyOf(canvasId));
+    const stored = preferences.getString(keyOf(canvasId));
     if (!stored) return undefined;
     try {
       const session = v.parse(sessionSchema, JSON.parse(stored));
@@ -45,6 +45,6 @@ export const RoleCocreateSessionRepository = {
   },
 
   remove(canvasId: string): void {
-    SpUtil.remove(keyOf(canvasId));
+    preferences.remove(keyOf(canvasId));
   },
 };

@@ -1,17 +1,17 @@
 import { expect, test } from 'vitest';
 import { signInByPhone } from '../../account/testPerson.ts';
 import { fileExists, readText, writeFile } from '../../core/files.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import '../../data/testService.ts';
 import { adoptOldRoleDrafts } from './oldRoleDrafts.ts';
 import { newRoleDrafts, roleEditDrafts, roleFormOf } from './roleDrafts.ts';
 
 const old = (name: string) => `role_editor_draft_${name}`;
-const put = (name: string, draft: object) => SpUtil.set(old(name), JSON.stringify(draft));
+const put = (name: string, draft: object) => preferences.set(old(name), JSON.stringify(draft));
 
 test('drafts of earlier versions go to the first user who signs in; unreadable ones stay and block nothing', async () => {
   await writeFile('/documents/role_drafts/new/m1_source.jpg', 'fox');
-  SpUtil.set(old('v1_new'), '{ half');
+  preferences.set(old('v1_new'), '{ half');
   put('v2_new_k3', {
     name: '狐狸',
     isPrivate: true,
@@ -31,7 +31,7 @@ test('drafts of earlier versions go to the first user who signs in; unreadable o
   expect(await fileExists('/documents/role_drafts/new/m1_source.jpg')).toBe(false);
   const edit = (await roleEditDrafts.open('42'))!;
   expect(await edit.unfinished()).toMatchObject({ intro: '改过的' });
-  expect(SpUtil.keys(old('v')).toSorted()).toEqual(
+  expect(preferences.keys(old('v')).toSorted()).toEqual(
     [old('v1_new'), old('v2_new_../../fox'), old('v3_legacy_claimed_user_id')].toSorted(),
   );
 

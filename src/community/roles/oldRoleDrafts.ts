@@ -3,7 +3,7 @@ import { fileExists, isPlainName, removeFile, resolveStoredPath } from '../../co
 import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container } from '../../core/state.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import type { OpenDraft } from '../drafts.ts';
 import { newRoleDrafts, roleEditDrafts, roleFormOf } from './roleDrafts.ts';
 
@@ -25,7 +25,7 @@ function read(key: string, userId: number): OldDraft | undefined {
   if (id !== undefined) {
     return Number(owner) === userId ? { key, id, isOfRole: kind === 'role' } : undefined;
   }
-  if (SpUtil.getInt(ownerKey) !== userId) return undefined;
+  if (preferences.getInt(ownerKey) !== userId) return undefined;
   if (key === 'role_editor_draft_v1_new') return { key, id: 'legacy_new', isOfRole: false };
   const [, version, oldId] = /^role_editor_draft_(v2_new|v1)_(.+)$/.exec(key) ?? [];
   return oldId === undefined ? undefined : { key, id: oldId, isOfRole: version === 'v1' };
@@ -35,8 +35,8 @@ function read(key: string, userId: number): OldDraft | undefined {
 export async function adoptOldRoleDrafts(): Promise<void> {
   const userId = container.read(currentUserIdProvider);
   if (userId === undefined) return;
-  if (!SpUtil.has(ownerKey)) SpUtil.set(ownerKey, userId);
-  for (const key of SpUtil.keys('role_editor_draft_')) {
+  if (!preferences.has(ownerKey)) preferences.set(ownerKey, userId);
+  for (const key of preferences.keys('role_editor_draft_')) {
     const old = read(key, userId);
     if (!old || !isPlainName(old.id)) continue;
     try {
@@ -48,7 +48,7 @@ export async function adoptOldRoleDrafts(): Promise<void> {
 }
 
 async function adopt({ key, id, isOfRole }: OldDraft): Promise<void> {
-  const content = JSON.parse(SpUtil.getString(key)) as JsonMap;
+  const content = JSON.parse(preferences.getString(key)) as JsonMap;
   const draft = await (isOfRole ? roleEditDrafts : newRoleDrafts).open(id);
   if (!draft) return;
   try {
@@ -58,7 +58,7 @@ async function adopt({ key, id, isOfRole }: OldDraft): Promise<void> {
       if (!(await draft.unfinished())) draft.write(form);
       await draft.flush();
     } else if (!(await newRoleDrafts.read(id))) await draft.save(form);
-    SpUtil.remove(key);
+    preferences.remove(key);
     for (const path of files) await removeFile(path);
   } finally {
     await draft.leave();

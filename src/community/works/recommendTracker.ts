@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { asJsonMap } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import { BaseRepository } from '../../data/repository.ts';
 import { integer, listOf } from '../../data/schema.ts';
 
@@ -56,8 +56,8 @@ const preference = 'personalized_recommendation';
 
 /** Nothing is reported while personal recommendations are off. */
 export const personalRecommendation = {
-  isOn: () => SpUtil.getBool(preference, true),
-  set: (isOn: boolean) => SpUtil.set(preference, isOn),
+  isOn: () => preferences.getBool(preference, true),
+  set: (isOn: boolean) => preferences.set(preference, isOn),
 };
 
 /** Keeps events until the service has them. Retries back off after failures. */

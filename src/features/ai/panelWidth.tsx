@@ -1,6 +1,6 @@
 import { useRef, useState, type PointerEvent } from 'react';
 import { clamp } from '../../core/pixels/geometry.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import styles from './panelWidth.module.css';
 
 const storageKey = 'canvas_ai_panel_width_v1';
@@ -13,10 +13,10 @@ function clampWidth(width: number): number {
 
 /** The panel's width, for all canvases. */
 export function usePanelWidth(): readonly [width: number, change: (width: number) => void] {
-  const [width, setWidth] = useState(() => SpUtil.getInt(storageKey, defaultWidth));
+  const [width, setWidth] = useState(() => preferences.getInt(storageKey, defaultWidth));
   const change = (next: number) => {
     setWidth(clampWidth(next));
-    SpUtil.set(storageKey, clampWidth(next));
+    preferences.set(storageKey, clampWidth(next));
   };
   return [clampWidth(width), change];
 }

@@ -4,7 +4,7 @@ import { TrackingService } from '../../core/analytics.ts';
 import { isHttpUrl } from '../../core/links.ts';
 import { AppLogger } from '../../core/log.ts';
 import { asyncProvider, container } from '../../core/state.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import { BaseRepository } from '../../data/repository.ts';
 import { listOf, optionalText, requiredInteger } from '../../data/schema.ts';
 import { AppCachedImage, ImagePlaceholder } from '../../ui/AppImage.tsx';
@@ -54,7 +54,7 @@ export const bannerControllerProvider = asyncProvider('bannerControllerProvider'
       `[首页Banner][BannerController._fetchBanners] 已过滤封面地址无效的 Banner，数量: ${dropped.length}，Banner ID: ${dropped.join(',')}`,
     );
   }
-  SpUtil.set(hasBannersKey, usable.length > 0);
+  preferences.set(hasBannersKey, usable.length > 0);
   return usable;
 });
 
@@ -85,7 +85,7 @@ export function HomeBannerSection() {
 
   useBackOnline(() => count === 0 && container.invalidate(bannerControllerProvider));
 
-  if (banners ? count === 0 : !SpUtil.getBool(hasBannersKey)) return <div className={styles.none} />;
+  if (banners ? count === 0 : !preferences.getBool(hasBannersKey)) return <div className={styles.none} />;
   return (
     <section className={styles.section} aria-label="活动">
       <div ref={row} className={styles.row} onScroll={follow}>

@@ -5,7 +5,7 @@ import {
   notificationPermission,
   type NotificationPermissionStatus,
 } from '../../core/host/push.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { adaptiveValue, currentLayout } from '../../ui/theme.ts';
@@ -33,15 +33,15 @@ export function requestNotifications(): Promise<void> {
 }
 
 async function ask(): Promise<void> {
-  if (SpUtil.getBool(promptShown)) return;
+  if (preferences.getBool(promptShown)) return;
   const place = '[通知权限][PermissionService._requestNotifications]';
   try {
     if (allowsNotifications(await notificationPermission.call('getStatus'))) {
-      SpUtil.set(promptShown, true);
+      preferences.set(promptShown, true);
       return;
     }
     const isWanted = await showExplanation();
-    SpUtil.set(promptShown, true);
+    preferences.set(promptShown, true);
     if (!isWanted) {
       AppLogger.info(`${place} 用户暂不开启系统通知`);
       return;
@@ -60,7 +60,7 @@ async function requestFromSystem(): Promise<NotificationPermissionStatus> {
   try {
     return await notificationPermission.call('request', undefined, { timeout: Infinity });
   } catch (error) {
-    SpUtil.remove(promptShown);
+    preferences.remove(promptShown);
     throw error;
   }
 }

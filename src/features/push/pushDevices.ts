@@ -1,8 +1,9 @@
 import * as v from 'valibot';
 import { device } from '../../core/host/device.ts';
+import { ClientInstanceIdService } from '../../core/instanceId.ts';
 import { asJsonMap } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
-import { ClientInstanceIdService, SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import { BaseRepository, type ApiResult } from '../../data/repository.ts';
 import { requiredInteger } from '../../data/schema.ts';
 import { currentPushEnvironment } from './pushEnvironment.ts';
@@ -69,7 +70,7 @@ class PushDeviceRegistrationCoordinator {
       if (isKnown) return { success: true, data: this.#registration!.device };
       const id = await ClientInstanceIdService.getId();
       const result = await this.#register(userId, id, capability);
-      if (isUsable(result)) SpUtil.set(capabilityKey(id), JSON.stringify(capability));
+      if (isUsable(result)) preferences.set(capabilityKey(id), JSON.stringify(capability));
       return result;
     });
   }
@@ -118,7 +119,7 @@ const capabilitySchema = v.object({
 
 /** What the service was told last, even before a restart. */
 function readCapability(appDeviceId: string): Capability {
-  const text = SpUtil.getString(capabilityKey(appDeviceId));
+  const text = preferences.getString(capabilityKey(appDeviceId));
   try {
     if (text !== '') return v.parse(capabilitySchema, JSON.parse(text));
   } catch (error) {

@@ -1,6 +1,6 @@
 import { asJsonMap } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import { currentPushEnvironment } from './pushEnvironment.ts';
 
 const maxAgeMs = 7 * 24 * 3_600_000;
@@ -26,15 +26,15 @@ export async function markSeen(userId: number, ids: readonly string[]): Promise<
     const kept = [...known].filter(([, seenAt]) => seenAt >= now - maxAgeMs);
     const latest = kept.toSorted(([, one], [, other]) => one - other).slice(-maxIds);
     const text = JSON.stringify(latest.map(([id, seenAt]) => ({ id, seenAt })));
-    SpUtil.set(key, text);
-    if (SpUtil.getString(key) === text) unsaved.delete(key);
+    preferences.set(key, text);
+    if (preferences.getString(key) === text) unsaved.delete(key);
     else unsaved.set(key, new Map(latest));
     return fresh;
   });
 }
 
 function readSeen(key: string): ReadonlyMap<string, number> {
-  const text = SpUtil.getString(key);
+  const text = preferences.getString(key);
   if (text === '') return new Map();
   try {
     const records: unknown = JSON.parse(text);

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { MdClose, MdDns } from 'react-icons/md';
 import { goToLocation } from '../../core/navigation.ts';
 import { settings } from '../../core/settings.ts';
-import { SpUtil } from '../../core/storage.ts';
+import { preferences } from '../../core/storage.ts';
 import { addressOf, apiBaseUrl, storeApiBaseUrl, type ServerEnvironment } from '../../data/server.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { showDialog } from '../../ui/dialogs.tsx';
@@ -19,7 +19,7 @@ const environments: readonly (readonly [ServerEnvironment, title: string, note: 
   ['custom', '自定义开发环境', '手动输入 API 服务地址进行连接'],
 ];
 
-const storedAddress = () => SpUtil.getString('dev_custom_api_base_url');
+const storedAddress = () => preferences.getString('dev_custom_api_base_url');
 
 /** Lets developers choose the server. */
 export function showServerConfigDialog(): Promise<unknown> {
@@ -56,7 +56,7 @@ function ServerConfigDialog() {
         <MdDns />
         <h2>服务器配置</h2>
         <span className={styles.badge}>
-          {SpUtil.getBool('dev_server_config_enabled') ? '自定义' : '默认'}
+          {preferences.getBool('dev_server_config_enabled') ? '自定义' : '默认'}
         </span>
         <button aria-label="关闭" onClick={() => page.close()}>
           <MdClose />
@@ -116,7 +116,8 @@ function ServerConfigDialog() {
 
 function chosenEnvironment(): ServerEnvironment {
   const address = storedAddress();
-  if (!SpUtil.getBool('dev_server_config_enabled') || address === settings.apiBaseUrl) return 'production';
+  if (!preferences.getBool('dev_server_config_enabled') || address === settings.apiBaseUrl)
+    return 'production';
   return address === settings.stagingApiBaseUrl ? 'staging' : 'custom';
 }
 

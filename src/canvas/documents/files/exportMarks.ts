@@ -1,6 +1,6 @@
 import { currentUserIdProvider } from '../../../account/session/authController.ts';
 import { Controller, controllerProvider } from '../../../core/state.ts';
-import { SpUtil } from '../../../core/storage.ts';
+import { preferences } from '../../../core/storage.ts';
 
 interface ExportWatermarkSettings {
   /** Shows the user's number on exported pictures. */
@@ -20,14 +20,14 @@ class ExportWatermarkController extends Controller<ExportWatermarkSettings> {
   override build(): ExportWatermarkSettings {
     this.#userId = Math.max(0, this.ref.watch(currentUserIdProvider) ?? 0);
     return {
-      addAuthorWatermark: SpUtil.getBool(this.#keyOf('addAuthorWatermark')),
-      removeAiWatermark: SpUtil.getBool(this.#keyOf('removeAiWatermark')),
+      addAuthorWatermark: preferences.getBool(this.#keyOf('addAuthorWatermark')),
+      removeAiWatermark: preferences.getBool(this.#keyOf('removeAiWatermark')),
     };
   }
 
   toggle(setting: keyof ExportWatermarkSettings): void {
     const isOn = !this.state[setting];
-    SpUtil.set(this.#keyOf(setting), isOn);
+    preferences.set(this.#keyOf(setting), isOn);
     this.state = { ...this.state, [setting]: isOn };
   }
 
