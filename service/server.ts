@@ -15,7 +15,7 @@ import type { Family, Service } from './service.ts';
 import { databaseIn } from './store.ts';
 import { hour } from './times.ts';
 
-export interface ServerSettings {
+interface ServerSettings {
   /** 0 picks a free one. */
   readonly port: number;
   readonly dataFolder: string;

@@ -4,7 +4,7 @@ import { notFound, Refusal } from './reply.ts';
 import type { Store } from './store.ts';
 
 /** A row of `users`. */
-export interface User {
+interface User {
   readonly id: number;
   readonly nickname: string;
   /** This and the background are keys of uploads, or empty. */

@@ -29,7 +29,7 @@ const fileSchema = v.object({
   template: graphSchema,
 });
 
-export interface ServerWorkflow {
+interface ServerWorkflow {
   readonly workflow: Workflow;
   readonly template: Graph;
 }

@@ -30,7 +30,7 @@ type Place = 'local' | 'remote';
 /** Fails a task with a message for the user. */
 export class TaskProblem extends Error {}
 
-export type TaskEvent = { readonly eventId: string } & (
+type TaskEvent = { readonly eventId: string } & (
   | { readonly status: 'running'; readonly progress: number }
   | { readonly status: 'completed'; readonly outputUrl: string }
   | { readonly errorCode: string; readonly errorMsg: string }

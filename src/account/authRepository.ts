@@ -56,7 +56,7 @@ const deletionSchema = v.object({
   finalizedAt: optionalText,
 });
 
-export type AccountDeletionEntity = Readonly<v.InferOutput<typeof deletionSchema>>;
+type AccountDeletionEntity = Readonly<v.InferOutput<typeof deletionSchema>>;
 
 /** The account will be deleted soon, but the user can still cancel. */
 export const isDeletionPending = ({ status }: AccountDeletionEntity) => status?.toUpperCase() === 'PENDING';

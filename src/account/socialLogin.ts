@@ -7,12 +7,12 @@ import { preferences } from '../core/storage.ts';
 import type { SocialProvider } from './authRepository.ts';
 
 /** The result of asking for consent in another app. The token is for the service. */
-export type SocialAuthResult =
+type SocialAuthResult =
   | { readonly status: 'success'; readonly token: string }
   | { readonly status: 'notInstalled' | 'cancelled' }
   | { readonly status: 'failure'; readonly message: string };
 
-export interface SocialLoginAvailability {
+interface SocialLoginAvailability {
   readonly wechatInstalled: boolean;
   readonly qqInstalled: boolean;
   readonly douyinInstalled: boolean;

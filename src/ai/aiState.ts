@@ -5,7 +5,7 @@ import { clamp } from '../core/pixels/geometry.ts';
 import { preferences } from '../core/storage.ts';
 
 /** The stored AI state of a canvas. Project files contain it, too. */
-export interface CanvasAiState {
+interface CanvasAiState {
   readonly prompt: string;
   readonly selectedWorkflowId: string | undefined;
   /** Prompts by workflow id. */

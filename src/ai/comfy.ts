@@ -51,7 +51,7 @@ function readWorkflow(map: JsonMap): AiWorkflow {
   };
 }
 
-export interface TaskRequest {
+interface TaskRequest {
   readonly objectKey: string;
   readonly workflowId: string;
   readonly taskType: TaskType;

@@ -7,7 +7,7 @@ import { Controller, controllerProvider, family } from '../core/state.ts';
 import { aiKeyOf, loadAiState } from './aiState.ts';
 import { fetchWorkflows, defaultStrength, type AiWorkflow } from './comfy.ts';
 
-export interface PanelSettings {
+interface PanelSettings {
   readonly workflows: readonly AiWorkflow[];
   readonly selectedId: string | undefined;
   readonly isLoading: boolean;

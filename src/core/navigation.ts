@@ -15,7 +15,7 @@ export interface Opening {
 }
 
 /** Returns the page at a location, or one that says that there is none. */
-export type Router = (location: string, opening?: Opening) => Page;
+type Router = (location: string, opening?: Opening) => Page;
 
 const hooks = {
   router: undefined as Router | undefined,

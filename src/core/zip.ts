@@ -7,7 +7,7 @@ import { Problem } from './problem.ts';
  * synchronous, so it belongs in a worker.
  */
 
-export interface ZipEntry {
+interface ZipEntry {
   readonly size: number;
   /** Fails if the checksum doesn't match. */
   readonly read: () => Promise<Uint8Array<ArrayBuffer>>;

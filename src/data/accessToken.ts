@@ -17,7 +17,7 @@ export interface TokenRefreshResult {
 }
 
 /** Calls from the HTTP client up to the account layer. Set at start-up; each may be missing. */
-export interface SessionHooks {
+interface SessionHooks {
   readonly ensureTokenFresh: () => Promise<TokenRefreshResult>;
   readonly refreshToken: () => Promise<TokenRefreshResult>;
   readonly onUnauthorized: () => void;

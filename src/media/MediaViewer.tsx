@@ -19,7 +19,7 @@ interface ViewedMedia {
   readonly objectKey?: string | undefined;
 }
 
-export interface ViewerOptions {
+interface ViewerOptions {
   readonly media: readonly ViewedMedia[];
   readonly initialIndex?: number;
   /** Without it, there is no save button. */

@@ -25,7 +25,7 @@ import styles from './ShareSheet.module.css';
 
 const PosterSheet = onDemand(async () => (await import('./PosterSheet.tsx')).PosterSheet);
 
-export interface ShareSheetOptions {
+interface ShareSheetOptions {
   readonly content: ShareContent;
   /** The content of the share poster, or "loading" until the page has it. Without it, no poster is offered. */
   readonly poster?: SharePosterData | 'loading';

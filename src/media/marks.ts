@@ -29,7 +29,7 @@ const labelLine = 1.5;
 
 const font = (size: number) => `500 ${size}px "PingFang SC", "Noto Sans CJK SC", sans-serif`;
 
-export interface WatermarkLayout {
+interface WatermarkLayout {
   readonly logoRect: {
     readonly x: number;
     readonly y: number;

@@ -1,6 +1,6 @@
 import type { Size } from '../core/pixels/geometry.ts';
 
-export interface VideoInfo {
+interface VideoInfo {
   readonly width: number;
   readonly height: number;
   /** In seconds. */

@@ -1,7 +1,7 @@
 import { clamp, distance, type Point } from '../core/pixels/geometry.ts';
 
 /** The elements that the gestures move, and what the viewer does in response. */
-export interface ViewerTarget {
+interface ViewerTarget {
   readonly frame: HTMLElement;
   /** The row of pages. */
   readonly track: HTMLElement;

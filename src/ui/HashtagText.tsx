@@ -2,7 +2,7 @@ import type { KeyboardEvent, MouseEvent } from 'react';
 import styles from './HashtagText.module.css';
 
 /** A piece of the text. A tag also has its name, without the "#". */
-export interface TextPart {
+interface TextPart {
   readonly text: string;
   readonly tag?: string;
 }

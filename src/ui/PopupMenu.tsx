@@ -3,7 +3,7 @@ import { showPopover } from './dialogs.tsx';
 import { usePage } from './PageStackView.tsx';
 import styles from './PopupMenu.module.css';
 
-export interface MenuChoice {
+interface MenuChoice {
   readonly label: string;
   readonly icon?: ReactNode;
   /** For actions that can't be undone. */

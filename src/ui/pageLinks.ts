@@ -7,7 +7,7 @@ export type AppWebViewPolicy = 'standard' | 'pushNotification';
 
 export const webViewPage = pageLink<AppWebViewPolicy>('/webview');
 
-export const openWebViewPage = (title: string, url: string) => webViewPage.open({ title, url });
+const openWebViewPage = (title: string, url: string) => webViewPage.open({ title, url });
 
 /** Opens what a banner or an official message leads to: any page of the app, or a web page. */
 export function openLink(title: string, link: string): void {

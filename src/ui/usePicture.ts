@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { isLocalFile, readFile } from '../core/files.ts';
 import { loadPicture, pictureInMemory, type PictureRequest } from '../data/pictures.ts';
 
-export interface PictureState {
+interface PictureState {
   /** For an `img`. */
   readonly src: string | undefined;
   readonly hasFailed: boolean;

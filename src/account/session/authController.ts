@@ -25,7 +25,7 @@ import {
 import { TokenStorage, type TokenSession } from './tokenStorage.ts';
 import { bindUserScope, clearUserScope, prepareForLogout } from './userScope.ts';
 
-export interface AuthState extends Partial<TokenSession> {
+interface AuthState extends Partial<TokenSession> {
   readonly status: 'authenticated' | 'unauthenticated';
   /** From the start of a logout until everything local is cleaned up. */
   readonly isLoggingOut: boolean;

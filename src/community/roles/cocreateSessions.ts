@@ -4,7 +4,7 @@ import { preferences } from '../../core/storage.ts';
 import { text } from '../../data/schema.ts';
 
 /** Links a canvas to the role it was started from, so that posts with the canvas name the role. */
-export interface RoleCocreateSession {
+interface RoleCocreateSession {
   readonly canvasId: string;
   readonly roleId: string;
   /** Path of the role's picture on this device. */

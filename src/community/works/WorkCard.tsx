@@ -47,7 +47,7 @@ const clickedWorksControllerProvider = controllerProvider(
   () => new ClickedWorksController(),
 );
 
-export type WorkCardStatus = 'published' | 'underReview' | 'violation';
+type WorkCardStatus = 'published' | 'underReview' | 'violation';
 
 /** Only shown to the author and to people waiting for the review. */
 export function reviewStatusOf({ auditStatus }: WorkViewModel): WorkCardStatus {

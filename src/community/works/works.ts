@@ -188,7 +188,7 @@ interface CardTag {
 }
 
 /** Where a recommended card came from, for analytics. */
-export interface RecommendStamp {
+interface RecommendStamp {
   readonly requestId?: string;
   readonly recommendPosition?: number;
   readonly recommendSource?: string;

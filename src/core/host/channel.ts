@@ -68,7 +68,7 @@ export function withTimeout<T>(work: Promise<T>, limitMs: number, late: () => Er
   return Promise.race([work, end]).finally(() => clearTimeout(timer));
 }
 
-export interface Peer {
+interface Peer {
   receive(channel: string, method: string, argument: unknown): Promise<unknown>;
 }
 

@@ -99,7 +99,7 @@ export interface Words {
   readonly words: Uint32Array;
 }
 
-export interface BlendOptions {
+interface BlendOptions {
   readonly blend: number;
   readonly opacity: number;
   /** Doesn't change the target's alpha. For clipped layers. */

@@ -5,7 +5,7 @@ import { aliyunPush, type PushAnswer } from '../../core/host/push.ts';
 import { parseAliyunPayload, type PushEnvelope } from './envelope.ts';
 import { describePushEnvelope, maskDeviceId, summarizePushPayload } from './pushLog.ts';
 
-export interface PushListener {
+interface PushListener {
   readonly onReceived: (envelope: PushEnvelope) => unknown;
   /** The user has tapped the system's notification. */
   readonly onOpened: (envelope: PushEnvelope) => unknown;

@@ -2,7 +2,7 @@ import { AppLogger } from '../../../core/log.ts';
 import { settings } from '../../../core/settings.ts';
 import { expiryOf, type InvitePageResponse } from './invitations.ts';
 
-export interface InviteShareText {
+interface InviteShareText {
   readonly text: string;
   readonly downloadChannel: 'testflight' | 'app_store';
 }

@@ -20,7 +20,7 @@ const maxLength = 1000;
 /** The service joins further lines. */
 const maxLines = 20;
 
-export type ReplyTarget = Required<Pick<CommentDraft, 'parentId' | 'replyTo'>>;
+type ReplyTarget = Required<Pick<CommentDraft, 'parentId' | 'replyTo'>>;
 
 /** Opens the input for a comment or reply and sends it. A comment being answered stays visible. */
 export async function openCommentInput(

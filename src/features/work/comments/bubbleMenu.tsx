@@ -5,7 +5,7 @@ import { usePage } from '../../../ui/PageStackView.tsx';
 import { ignoreNextClick } from '../../../ui/taps.ts';
 import styles from './bubbleMenu.module.css';
 
-export interface BubbleAction {
+interface BubbleAction {
   readonly label: string;
   readonly act: () => unknown;
 }
