@@ -2,6 +2,7 @@ import { createContext, useContext, useEffect, useEffectEvent, useState, type Re
 import { AppLogger } from '../core/log.ts';
 import { wait } from '../core/wait.ts';
 import styles from './ScrollArea.module.css';
+import { ignoreNextClick } from './taps.ts';
 
 const ScrollerContext = createContext<HTMLElement | null>(null);
 
@@ -154,18 +155,10 @@ function usePullToRefresh(scroller: HTMLElement | null, onRefresh: ScrollAreaPro
     listen<PointerEvent>(window, 'pointerup pointercancel', (event) => {
       if (event.pointerType !== 'mouse') return;
       // The end of a pull isn't a click.
-      if (pull > 0 && !isBusy) {
-        addEventListener('click', swallow, { capture: true, once: true });
-        setTimeout(() => removeEventListener('click', swallow, { capture: true }));
-      }
+      if (pull > 0 && !isBusy) ignoreNextClick();
       void end();
     });
     return () => stop.abort();
   }, [scroller, canRefresh]);
   return phase;
-}
-
-function swallow(event: Event): void {
-  event.stopPropagation();
-  event.preventDefault();
 }
