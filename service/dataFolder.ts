@@ -22,7 +22,7 @@ export async function lockDataFolder(folder: string, port: number): Promise<() =
     for (const end = performance.now() + patience; performance.now() < end && stateOf(lock) === found;) {
       await setTimeout(renewalTime / 4);
     }
-    if (stateOf(lock) === found) rmSync(lock, { force: true });
+    if (stateOf(lock) === found && !(await isHeldByOldVersion(lock, port))) rmSync(lock, { force: true });
     const isCreated = create(lock, content);
     const own = stateOf(lock);
     // Another service may have waited for the same file, and removed this one instead.
@@ -58,6 +58,15 @@ export async function lockDataFolder(folder: string, port: number): Promise<() =
   };
   process.on('exit', unlock);
   return unlock;
+}
+
+/** Before the first release, lock files contained just the port, and weren't renewed. */
+async function isHeldByOldVersion(lock: string, ownPort: number): Promise<boolean> {
+  const holder = existsSync(lock) ? readFileSync(lock, 'utf8') : '';
+  if (!/^\d+$/.test(holder) || Number(holder) === ownPort) return false;
+  const url = `http://localhost:${holder}/api/v1/community/roles/config`;
+  const answer = await fetch(url, { signal: AbortSignal.timeout(5000) }).catch(() => undefined);
+  return answer?.ok === true;
 }
 
 /** Returns false if the file exists. */

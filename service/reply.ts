@@ -46,6 +46,21 @@ export function originOf(context: Context): string {
   return url.origin;
 }
 
+/** Turns rows of the database into items of an answer. A damaged row is left out rather than costing the whole list. */
+export function recordsOf<Row extends { readonly id: number }, Item>(
+  rows: readonly Row[],
+  make: (row: Row) => Item,
+): readonly Item[] {
+  return rows.flatMap((row) => {
+    try {
+      return [make(row)];
+    } catch (error) {
+      console.error(`Row ${row.id} is damaged and was left out:`, error);
+      return [];
+    }
+  });
+}
+
 /** The id in the path, for `:id{\\d+}`. */
 export function idOf(context: Context, name = 'id'): number {
   const id = Number(context.req.param(name));

@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
 import { authorsOf } from '../authors.ts';
-import { notFound } from '../reply.ts';
+import { notFound, recordsOf } from '../reply.ts';
 import type { Service } from '../service.ts';
 import { hiddenPeople } from './personRecords.ts';
 import { checkWorkVisible } from './workRecords.ts';
@@ -57,7 +57,7 @@ export function commentsOf(
   context: Context,
   viewerId: number | undefined,
   ids: readonly number[],
-): readonly object[] {
+): readonly { readonly id: number }[] {
   const { store, uploads } = service;
   const rows = store.all<ShownRow>(
     `select comments.*,
@@ -80,9 +80,8 @@ export function commentsOf(
   const urlsOf = (keys: string) => (JSON.parse(keys) as string[]).map((key) => uploads.urlOf(context, key));
   const replyIds = rows.flatMap((row) => row.first_reply ?? []);
   const replies = replyIds.length > 0 ? commentsOf(service, context, viewerId, replyIds) : [];
-  const replyOf = new Map(replyIds.map((id, index) => [id, replies[index]!]));
 
-  return rows.map((row) => {
+  return recordsOf(rows, (row) => {
     const answered = authors.get(row.answered_user ?? 0);
     return {
       id: row.id,
@@ -97,7 +96,7 @@ export function commentsOf(
       isDeleted: row.is_deleted === 1,
       liked: row.is_liked === 1,
       likedByAuthor: row.is_liked_by_author === 1,
-      replies: row.first_reply === null ? [] : [replyOf.get(row.first_reply)],
+      replies: replies.filter((reply) => reply.id === row.first_reply),
       author: authors.get(row.user_id),
       replyToUserId: row.answered_user,
       replyToUserName: answered?.nickname ?? null,

@@ -23,8 +23,12 @@ export const discovery: Family = (service, { guests }) => {
       limit,
     );
     const ids = rank.map((role) => role.id);
-    const roles = rolesOf(service, context, viewerId, ids);
-    return rank.map(({ heat: score }, index) => ({ rank: index + 1, score, role: roles[index] }));
+    const scores = new Map(rank.map(({ id, heat }) => [String(id), heat]));
+    return rolesOf(service, context, viewerId, ids).map((role, index) => ({
+      rank: index + 1,
+      score: scores.get(role.roleId),
+      role,
+    }));
   };
 
   guests

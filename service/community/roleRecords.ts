@@ -1,7 +1,7 @@
 import type { Context } from 'hono';
 import * as v from 'valibot';
 import { authorsOf } from '../authors.ts';
-import { notFound } from '../reply.ts';
+import { notFound, recordsOf } from '../reply.ts';
 import type { Service } from '../service.ts';
 import { hiddenPeople } from './personRecords.ts';
 
@@ -98,7 +98,7 @@ export function rolesOf(
   const owners = authorsOf(service, context, ownerIds, viewerId);
   const urlOf = (key: string | null | undefined) => (key ? uploads.urlOf(context, key) : null);
 
-  return rows.map((row) => {
+  return recordsOf(rows, (row) => {
     const owner = owners.get(row.user_id)!;
     const isOwner = row.user_id === viewerId;
     const isPublished = row.status === 'published' || row.status === 'revision_reviewing';
@@ -146,7 +146,9 @@ export function rolesOf(
 }
 
 export function roleOf(service: Service, context: Context, viewerId: number | undefined, id: number) {
-  return rolesOf(service, context, viewerId, [id])[0]!;
+  const [role] = rolesOf(service, context, viewerId, [id]);
+  if (!role) throw noRole();
+  return role;
 }
 
 /** Those of the given roles that a user may add to a work, in the given order. */

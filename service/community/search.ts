@@ -194,7 +194,7 @@ function indexNext(store: Store): boolean {
          search_tokens((select group_concat(name, ' ') from work_tags join tags on tags.id = tag_id
            where work_id = works.id)),
          search_tokens(intro || ' ' || coalesce((select group_concat(value ->> 'text', ' ')
-           from json_each(blocks) where value ->> 'type' = 1), '')),
+           from json_each(iif(json_valid(blocks), blocks, '[]')) where value ->> 'type' = 1), '')),
          search_tokens((select nickname from users where id = user_id))
        from works where id = ?`,
       next.work_id,

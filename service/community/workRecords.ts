@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
 import { authorsOf } from '../authors.ts';
-import { notFound } from '../reply.ts';
+import { notFound, recordsOf } from '../reply.ts';
 import type { Service } from '../service.ts';
 import { hiddenPeople } from './personRecords.ts';
 import { visibleRoles } from './roleRecords.ts';
@@ -87,7 +87,7 @@ export function worksOf(
   const authors = authorsOf(service, context, authorIds, viewerId);
   const urlOf = (key: string) => uploads.urlOf(context, key);
 
-  return rows.map((row) => {
+  return recordsOf(rows, (row) => {
     const blocks = (JSON.parse(row.blocks) as Block[]).map((block) =>
       block.objectKey === undefined ? block : { ...block, imageUrl: urlOf(block.objectKey) },
     );

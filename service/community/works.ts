@@ -173,7 +173,8 @@ export const works: Family = (service, { members, guests }) => {
       );
     }
     const [work] = worksOf(service, context, viewerId, [workId]);
-    const { liked, collected, author } = work!;
+    if (!work) throw noWork();
+    const { liked, collected, author } = work;
     const shown = store.all<{ readonly id: number }>(
       `select roles.id from work_roles join roles on roles.id = role_id
        where work_id = ?2 and ${visibleRoles} order by work_roles.id`,
