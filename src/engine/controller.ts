@@ -33,8 +33,8 @@ function isEngineWarmupError(error: unknown): error is HostError {
 }
 
 /**
- * Commands and notices of one view of the engine. Whoever shows the view calls `attach` with its id. Commands wait
- * until the view can draw, and run one after the other. Reads wait for earlier commands, but block nothing.
+ * Commands and notices of one view of the engine. Call `attach` with its id when it is shown. Commands wait until the
+ * view can draw, and run one after the other. Reads wait for earlier commands, but block nothing.
  */
 export class NativeCanvasController {
   readonly notices = new AppEvent<EngineNotice>('NativeCanvasController');
@@ -44,7 +44,7 @@ export class NativeCanvasController {
   #readyWait: Promise<void> | undefined;
   readonly #pauses = new Set<() => void>();
   #lastCommand: Promise<unknown> = Promise.resolve();
-  /** Whether taps close panels, and whether the view knows it. */
+  /** Whether taps close panels, and whether the view has been told. */
   #catchesTaps = { isWanted: false, isSet: false };
   readonly #stopListening = AppEventBus.listen(EnginePluginChannels.notices, (notice) => this.#hear(notice));
 
@@ -57,7 +57,7 @@ export class NativeCanvasController {
     this.#syncTapCatching().catch(() => undefined);
   }
 
-  /** Callers that wait at the same time share the time-out of the first. */
+  /** Simultaneous callers share the time-out of the first one. */
   waitUntilReady(timeout = 30_000): Promise<void> {
     if (this.#readyWait) return this.#readyWait;
     const wait = this.#becomeReady(timeout).finally(() => {
@@ -114,7 +114,7 @@ export class NativeCanvasController {
     return this.#changeForLayer('mergeLayerDown', { srcLayerId, targetLayerId });
   }
 
-  /** Makes a layer from a PNG of the document's size, above another one or on top. Resolves to its id. */
+  /** Adds a layer with a PNG of the document's size, above another one or on top. Resolves to its id. */
   createLayerWithImage(image: Uint8Array, width: number, height: number, uponLayerId = -1): Promise<number> {
     const layer = { image, width, height, uponLayerId, openTransform: false } as const;
     return this.#changeForLayer('createLayerWithImage', layer);
@@ -131,7 +131,7 @@ export class NativeCanvasController {
     await EnginePluginChannels.invoke('applyBrush', brush);
   }
 
-  /** Paints the view again. */
+  /** Draws the view again. */
   async requestDisplayRefresh(): Promise<void> {
     await EnginePluginChannels.invoke('requestDisplayRefresh');
   }
@@ -194,7 +194,7 @@ export class NativeCanvasController {
       if (left <= 0 || (state === 'failed' && this.#isRenderReady)) {
         throw new DOMException(this.#lateMessage(diagnostics), 'TimeoutError');
       }
-      // No notice tells that the layers have loaded.
+      // No notice tells when the layers have loaded.
       await this.#pause(Math.min(left, this.#isRenderReady ? 50 : 250));
     }
   }

@@ -94,7 +94,7 @@ export type SessionRequests = {
     },
   ) => Promise<InitialSnapshot>;
   requestSave: (request: PageSession & SaveCanvasRequest) => Promise<SaveCanvasAnswer>;
-  /** The same, when the page may be about to end. */
+  /** A quick save between full ones, with `isInterim`. */
   requestFlushFast: (request: PageSession & SaveCanvasRequest) => Promise<SaveCanvasAnswer>;
   /** Frees space for a save that doesn't fit on the device. */
   makeRoom: (request: PageSession) => Answer<{ readonly ok: true; readonly hasFreed: boolean }>;

@@ -1,8 +1,8 @@
 import { app } from './channel.ts';
 
-/** Views that the host draws itself, each inside an element of the page. So far there is one: the drawing engine's. */
+/** Views that the host draws itself inside an element of the page. The drawing engine's is the only one so far. */
 export type PlatformViewMethods = {
-  /** Answers the view's id. A new view takes the place of the last one. Fails with `UNKNOWN_VIEW` for other types. */
+  /** Answers the view's id. A new view replaces the last one. Fails with `UNKNOWN_VIEW` for other types. */
   create: (view: {
     readonly type: 'CanvasView';
     readonly element: HTMLElement;

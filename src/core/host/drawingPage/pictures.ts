@@ -34,8 +34,8 @@ export type PictureRequests = {
   ) => Answer<{ readonly ok: true; readonly hiveId: string; readonly closeAfterApply?: boolean }>;
   /**
    * Prepares a file for a layer with an AI result, which the page creates. If the canvas was opened only to get a
-   * picture for another screen, that screen gets the picture, and the page closes. With `staysHere`, the picture becomes
-   * a layer even then.
+   * picture for another screen, that screen gets the picture, and the page closes. With `staysHere`, the picture
+   * becomes a layer even then.
    */
   requestApplyGeneratedImage: (
     request: PageSession & {

@@ -1,3 +1,4 @@
+import type { Size } from '../../pixels/geometry.ts';
 import { app } from '../channel.ts';
 import type { LayerBlendCode } from './brush.ts';
 import type { BrushImageName, BrushPreviewRequest, BrushSettings, PluginCalls, Rgb } from './plugin.ts';
@@ -5,22 +6,21 @@ import type { BrushImageName, BrushPreviewRequest, BrushSettings, PluginCalls, R
 type Done = void | Promise<void>;
 
 /**
- * Commands for the engine's one document, which need no view. The app doesn't retry them. Layers have the same ids as
- * in `PluginCalls`, and places are in document pixels unless a comment says otherwise.
+ * Commands for the engine's document. They need no view, and the app doesn't retry them. Layers have the same ids as in
+ * `PluginCalls`, and places are in document pixels unless a comment says otherwise.
  */
 export type LegacyCalls = {
   /** Opens an empty document. This may come before the view exists. */
   bootstrapAndroidCanvasEnvironment: (document: Size & { readonly callbackMethod: Callback }) => unknown;
-  /** Also answers without a document. */
+  /** Also answers if no document is open. */
   getCanvasSurfaceDiagnostics: () => SurfaceDiagnostics;
-  /** Must answer within 3 seconds. Fails with `PREPARE_NOT_READY` where no document is open. */
+  /** Must answer within 3 seconds. Fails with `PREPARE_NOT_READY` if no document is open. */
   prepareForDrawing: () => Done;
-  /** All layers are in place: from now on people draw, and changes can be undone. */
+  /** All layers are there. From now on, people can draw and undo changes. */
   notifyPrepareDone: (options: { readonly restartSurface: false }) => Done;
   /**
-   * Adds stored layers on top, the bottom one first, and answers their ids in the same order. Adds all of them, or
-   * fails: with `RENDER_NOT_READY` where no document is open, with `MISSING_FILE` or `INVALID_IMAGE` where a picture
-   * does.
+   * Adds stored layers on top, the bottom one first, and answers their ids in the same order. Either adds all or fails:
+   * with `RENDER_NOT_READY` if no document is open, or with `MISSING_FILE` or `INVALID_IMAGE` because of a picture.
    */
   createCachedLayers: (layers: readonly (CachedLayer & { readonly type: 0 })[]) => Promise<readonly number[]>;
   /** Connects document and view again. */
@@ -30,7 +30,7 @@ export type LegacyCalls = {
   undo: () => Done;
   redo: () => Done;
 
-  /** An empty layer above another one, or on top for -1. The new id comes as a notice, as for all that make layers. */
+  /** Adds an empty layer above another one, or on top for -1. All commands that add a layer send its id as a notice. */
   createLayer: (layer: { readonly type: 0; readonly upon: number }) => Done;
   /** Puts the copy directly above. */
   copyLayer: (layerId: number) => Done;
@@ -49,17 +49,17 @@ export type LegacyCalls = {
   }) => Done;
   setBackgroundLayerHidden: (change: { readonly hidden: boolean; readonly addHistory: boolean }) => Done;
 
-  /** From now on strokes, fills and transforms stay inside the selection, if there is one. */
+  /** From now on, strokes, fills and transforms only change what is selected, if anything is. */
   startSelectionRegion: (callback: Callback) => Done;
   /** Selects nothing. The layer ids don't matter. */
   clearSelectionRegion: (layerIds: readonly number[]) => Done;
-  /** True shows only the outline; false also darkens what isn't selected. */
+  /** True shows only the outline. False also darkens what isn't selected. */
   setSelectionAntLineOnly: (isOutlineOnly: boolean) => Done;
   /** Between two corners, in any order. */
   rectangleSelectionRegion: (shape: TwoPoints & { readonly action: SelectionActionCode }) => Done;
   /** The first point is the centre, the second a corner of the box around the oval. */
   ovalSelectionRegion: (shape: TwoPoints & { readonly action: SelectionActionCode }) => Done;
-  /** The pixels that a picture covers, which the app has already combined with the selection. */
+  /** Selects the pixels that a mask covers. The app has already combined it with the old selection. */
   lassoSelectionRegion: (shape: SelectionMask & { readonly action: 0 }) => Done;
   /** The connected pixels that look like the one at a place, in logical pixels of the view. */
   magicSelectionRegion: (
@@ -71,7 +71,8 @@ export type LegacyCalls = {
   ) => Done;
   startSelectionRegionExtending: () => Done;
   /**
-   * Grows the selection by up to 20 pixels, or shrinks it: always from how it was at `startSelectionRegionExtending`.
+   * Grows the selection by up to 20 pixels, or shrinks it. Each call starts from the selection at
+   * `startSelectionRegionExtending`.
    */
   extendSelectionRegion: (change: {
     readonly pixels: number;
@@ -81,34 +82,34 @@ export type LegacyCalls = {
   }) => Done;
   /** False restores the selection. */
   stopSelectionRegionExtending: (isKept: boolean) => Done;
-  /** Softens the edge by up to 64 pixels. To finish with 0 restores the selection. */
+  /** Softens the edge by up to 64 pixels. Finishing with 0 restores the selection. */
   featherSelectionRegion: (change: {
     readonly layers: readonly number[];
-    /** Starts, adjusts, finishes. */
+    /** 1 starts, 2 adjusts, 3 finishes. */
     readonly stage: 1 | 2 | 3;
     readonly pixels: number;
   }) => Done;
   /**
-   * Puts the selected pixels of a layer on a new one; without `copy`, they leave the old one. Fails with `NO_SELECTION`
-   * or `LAYER_LOCKED`.
+   * Puts the selected pixels of a layer on a new one. Without `copy`, removes them from the old one. Fails with
+   * `NO_SELECTION` or `LAYER_LOCKED`.
    */
   copySelectionRegion: (part: { readonly layers: readonly number[]; readonly copy: boolean }) => Done;
-  /** Nothing where nothing is selected. */
+  /** Undefined if nothing is selected. */
   readSelectionRegion: () => Promise<SelectedPart | undefined>;
 
   /**
-   * Starts to move, turn or scale layers, or what is selected of them. A notice tells where their paint lies. Fails
+   * Starts to move, rotate or scale layers, or the selected part of them. A notice tells where their paint is. Fails
    * with `LAYER_LOCKED` or `LAYER_HIDDEN`.
    */
   startWarpOnLayers: (layers: { readonly lids: readonly number[]; readonly callback: Callback }) => Done;
   warpOnLayers: (change: {
     readonly lids: readonly number[];
-    /** 4 × 4, column by column, from the place at the start to the new one. */
+    /** 4 × 4, column by column. Maps places at the start to the new ones. */
     readonly matrix: readonly number[];
-    /** Begins, moves, ends, cancels. */
+    /** 1 begins a gesture, 2 moves, 3 ends it, -1 cancels it. */
     readonly stage: 1 | 2 | 3 | -1;
   }) => Done;
-  /** Keeps the result as one step to undo, or drops it. */
+  /** Keeps the result as one undo step, or discards it. */
   stopWarpOnLayers: (end: { readonly lids: readonly number[]; readonly apply: boolean }) => Done;
 
   /** Until the preview is closed, each fill replaces the last one, and none can be undone. */
@@ -124,7 +125,7 @@ export type LegacyCalls = {
   combineCachedGroupContents: (groups: object) => Done;
   /** Deletes all layers but these. */
   purgeOrphanDrawableLayers: (layerIds: readonly number[]) => Done;
-  /** Paints the view again. */
+  /** Draws the view again. */
   forceHybridCompositePresent: (options: { readonly reason: string; readonly restartSurface: false }) => Done;
   getWorkImage: (size: Size) => Promise<{ readonly image: Uint8Array }>;
   createLayerWithImage: (layer: { readonly image: Uint8Array; readonly upon: number }) => Done;
@@ -157,19 +158,14 @@ type LegacyNotices = {
 export type LegacyNotice =
   /** A command has made a layer. */
   | { readonly action: 1; readonly result: readonly [layerId: number] }
-  /** The paint that `startWarpOnLayers` is going to move: left, top, width and height; empty without paint. */
+  /** The rectangle that `startWarpOnLayers` will move: left, top, width and height. Empty if it has no paint. */
   | { readonly action: 2; readonly result: readonly number[] };
 
 type Callback = keyof LegacyNotices;
 
 export const legacyEngine = app.channel<LegacyCalls, LegacyNotices>('art.zenva.canvas/pelnix');
 
-interface Size {
-  readonly width: number;
-  readonly height: number;
-}
-
-/** How far the engine has come in making a canvas ready to draw on. */
+/** Shows which steps the engine has taken to make a canvas ready. */
 export interface SurfaceDiagnostics {
   /** A document is open. */
   readonly didCreateSDKContext: boolean;
@@ -205,7 +201,7 @@ export interface CachedLayer {
   /** From the left, and from the bottom of the document to the lower edge of the picture. */
   readonly offsetX: number;
   readonly offsetY: number;
-  /** Absolute path of a PNG; an empty layer has none. */
+  /** The absolute path of a PNG. Empty layers have none. */
   readonly imgPath?: string;
   readonly isHidden: boolean;
   readonly isLocked: boolean;
@@ -215,7 +211,7 @@ export interface CachedLayer {
 
 type LayerPropertyChange = {
   readonly layerId: number;
-  /** False while a slider still moves: such values become one step to undo, with the last one. */
+  /** False while a slider still moves. All its values become one undo step. */
   readonly isEnded: boolean;
 } & (
   | { readonly property: typeof layerProperties.isHidden; readonly value: boolean }
@@ -254,23 +250,23 @@ interface SelectedPart extends Size {
 }
 
 export interface MagicWand {
-  /** The largest difference of a colour channel. */
+  /** The maximum difference per colour channel. */
   readonly tolerance: number;
   /** Pixels by which the selection grows. */
   readonly edge: number;
   /** -1 for the active layer. */
   readonly layerId: number;
-  /** Looks at all layers together. */
+  /** Considers all layers. */
   readonly cross: boolean;
 }
 
 export interface FloodFill {
-  /** The largest difference of a colour channel. */
+  /** The maximum difference per colour channel. */
   readonly tolerance: number;
   /** Pixels by which the filled area grows. */
   readonly extension: number;
   /** The layer to fill; -1 for the active one. */
   readonly lid: number;
-  /** Looks at all layers together. */
+  /** Considers all layers. */
   readonly cross: boolean;
 }

@@ -12,7 +12,7 @@ export interface EngineNoticeData {
   nativeViewCreated: None;
   /** A document is open. */
   sdkContextCreated: None;
-  /** Document and view are both there. These three follow each other, also after each rebuild. */
+  /** Both document and view are there. These three follow each other, also after each rebuild. */
   renderTargetBound: None;
   renderReady: None;
   /** Commands that wait for the view are sent now. */
@@ -25,7 +25,7 @@ export interface EngineNoticeData {
   error: { readonly code: string };
 
   viewportMatrixChanged: {
-    /** 4 × 4, column by column, from document pixels to device pixels of the view. */
+    /** 4 × 4, column by column. Maps document pixels to device pixels of the view. */
     readonly matrix: readonly number[];
     /** Device pixels for each logical one. */
     readonly pixelScale: number;
@@ -35,12 +35,12 @@ export interface EngineNoticeData {
     readonly viewWidth: number;
     readonly viewHeight: number;
   };
-  /** Whether two fingers move the document. */
+  /** Whether two fingers are moving the document. */
   transformStateChanged: { readonly nativeTwoFingerActive: boolean };
   /** Sent instead of drawing a dot, after `setPanelDismissGestureEnabled`. */
   canvasTapped: None;
   stylusHover: None;
-  /** A finger that rests picks a colour. */
+  /** Holding a finger still picks a colour. */
   eyedropperGestureChanged: {
     readonly phase: 'start' | 'update' | 'end' | 'cancel';
     readonly pointerId?: number | undefined;
@@ -60,7 +60,7 @@ export interface EngineNoticeData {
   /** How many steps can be undone and redone. Sent after every step. */
   undoRedoChanged: { readonly undoSize: number; readonly redoSize: number };
   selectionChanged: { readonly hasSelection: boolean };
-  /** Whether layers are being moved, turned or scaled. */
+  /** Whether layers are being moved, rotated or scaled. */
   warpStateChanged: {
     readonly open: boolean;
     readonly layerIds: readonly number[];
@@ -70,15 +70,15 @@ export interface EngineNoticeData {
 
   layerCreated: Layer & {
     readonly name: string;
-    /** The layer below; less than 1 for the bottom. */
+    /** The layer below. Less than 1 if there is none. */
     readonly uponLayerId: number;
     readonly isLayerGroup: boolean;
   };
   layerDeleted: Layer;
   layerSelected: Layer;
-  /** The target lies directly below now; less than 1 means the bottom. */
+  /** The target is now directly below. Less than 1 if there is none. */
   layerMoved: Layer & { readonly targetBelowLayerId: number };
-  /** The pixels have changed, other than by a stroke. After `getImageOnLayer` it brings them along. */
+  /** The pixels have changed, but not by a stroke. After `getImageOnLayer`, this contains them. */
   layerImageReady: Layer & Partial<LayerImage>;
   layerCleared: Layer;
   layerHiddenChanged: Layer & { readonly hidden: boolean };
@@ -89,14 +89,14 @@ export interface EngineNoticeData {
   layerLockChanged: Layer & { readonly locked: boolean };
   layerAlphaLockChanged: Layer & { readonly alphaLocked: boolean };
   layerClipMaskChanged: Layer & { readonly clipMask: boolean };
-  /** Colours from 0 to 1. What is missing stays as it was. */
+  /** Colours from 0 to 1. Missing values haven't changed. */
   backgroundLayerChanged: {
     readonly r?: number | undefined;
     readonly g?: number | undefined;
     readonly b?: number | undefined;
     readonly isHidden?: boolean | undefined;
   };
-  /** Somebody tried to draw on a layer that takes no strokes. */
+  /** The user tried to draw on a locked or hidden layer. */
   layerEditBlocked: Layer & { readonly reason: 'locked' | 'hidden' };
 
   /** The sample stroke of `observeBrushPreview`. */
@@ -104,16 +104,16 @@ export interface EngineNoticeData {
     readonly brushId?: number | string | undefined;
     readonly previewPNG?: Uint8Array | undefined;
   };
-  /** The playback has a new frame; `queuedFrames` counts all. */
+  /** The playback has a new frame. `queuedFrames` counts all. */
   compositionFrameReady: { readonly queuedFrames: number };
-  /** What the app makes of types that it doesn't know. Hosts may send their own. */
+  /** The app turns types that it doesn't know into this. Hosts may send their own. */
   unknown: Readonly<Record<string, unknown>>;
 }
 
 export type EngineNotice = {
   readonly [Type in keyof EngineNoticeData]: {
     readonly type: Type;
-    /** Notices without one concern every view. */
+    /** Notices without this concern all views. */
     readonly viewId?: number | undefined;
     /** When it was sent, in milliseconds since the epoch. */
     readonly timestamp: number;

@@ -1,3 +1,4 @@
+import type { Size } from '../../pixels/geometry.ts';
 import { app } from '../channel.ts';
 import type { DrawMode } from '../drawingPage/brushes.ts';
 import type { LayerBlendCode } from './brush.ts';
@@ -13,14 +14,14 @@ export type PluginCalls = {
   getDiagnostics: () => Diagnostics;
   /** Fails while layers are loading: the app would take missing ones for deleted. */
   getLayerStackSnapshot: () => Promise<LayerStack>;
-  /** Nothing for an empty layer. */
+  /** Undefined for an empty layer. */
   getImageOnLayer: (layer: { readonly layerId: number }) => Promise<LayerImage | undefined>;
   /** All visible layers on the background, as PNG scaled to the given size. */
   getWorkImage: (size: Size) => Promise<Uint8Array>;
-  /** For the next strokes. Fails with `MISSING_FILE` or `INVALID_IMAGE` where a picture of the brush does. */
+  /** Sets the brush for the next strokes. A bad picture makes it fail with `MISSING_FILE` or `INVALID_IMAGE`. */
   applyBrush: (brush: BrushSettings) => Done;
   setBrushColor: (color: Rgb) => Done;
-  /** Deletes all, or fails with `LAYER_LOCKED`. */
+  /** If one of them is locked, deletes none and fails with `LAYER_LOCKED`. */
   deleteLayers: (layers: { readonly layerIds: readonly number[] }) => Done;
   setLayerName: (change: {
     readonly layerId: number;
@@ -29,8 +30,8 @@ export type PluginCalls = {
     readonly addHistory: boolean;
   }) => Done;
   /**
-   * Merges a layer into the one directly below, and answers the lower one's id, which stays. Fails with `LAYER_LOCKED`,
-   * `LAYER_HIDDEN` or `LAYER_CLIPPED` where the picture would change.
+   * Merges a layer into the one directly below, and answers the id of the lower one, which remains. If this would change
+   * the picture, it fails with `LAYER_LOCKED`, `LAYER_HIDDEN` or `LAYER_CLIPPED`.
    */
   mergeLayerDown: (layers: {
     readonly srcLayerId: number;
@@ -41,16 +42,16 @@ export type PluginCalls = {
     layer: Size & {
       /** PNG of the document's size. */
       readonly image: Uint8Array;
-      /** The layer below the new one; -1 puts it on top. */
+      /** The layer below the new one, or -1 to put it on top. */
       readonly uponLayerId: number;
       readonly openTransform: false;
     },
   ) => Promise<number>;
-  /** Paints the view again, for systems that lose what it showed. */
+  /** Draws the view again, for systems that lose its content. */
   requestDisplayRefresh: () => Done;
   /** While enabled, a tap sends the notice `canvasTapped` and draws nothing. */
   setPanelDismissGestureEnabled: (change: { readonly viewId: number; readonly enabled: boolean }) => Done;
-  /** The absolute path of a picture that comes with the engine; null where there is none of this name. */
+  /** The absolute path of a picture that comes with the engine. Null if it has none of this name. */
   resolveBrushImagePath: (image: BrushImageName) => Promise<string | null>;
   /** Draws a sample stroke, and sends it as the notice `brushPreviewReady` before it answers. */
   observeBrushPreview: (request: BrushPreviewRequest) => Done;
@@ -73,8 +74,8 @@ export type PluginCalls = {
     readonly fallbackReason?: string;
   }>;
   /**
-   * Where the frames of the playback go: `frames/00000001.jpg` and so on, a small picture of the work after each
-   * change. Counts on from the frames that are there.
+   * Sets the folder for the frames of the playback: `frames/00000001.jpg` and so on, a small picture of the work after
+   * each change. New frames continue the numbers of those that are there.
    */
   setCompositionPlaybackArchiveDirectory: (folder: { readonly path: string }) => Done;
   setCompositionPlaybackEnabled: (change: { readonly enabled: boolean }) => Done;
@@ -88,11 +89,6 @@ export type PluginCalls = {
 };
 
 export const enginePlugin = app.channel<PluginCalls>('new_zenva_plugin');
-
-interface Size {
-  readonly width: number;
-  readonly height: number;
-}
 
 interface Diagnostics {
   readonly activeViewId?: number;
@@ -120,7 +116,7 @@ interface LayerStack {
     readonly blendType: LayerBlendCode;
     /** The layer directly below. */
     readonly mergeTargetBelowLayerId?: number;
-    /** The rectangle around the paint, from the left and from the bottom of the document; all 0 without paint. */
+    /** The rectangle around the paint, from the left and the bottom of the document. All 0 if the layer is empty. */
     readonly imageOffsetX: number;
     readonly imageOffsetY: number;
     readonly imageWidth: number;
@@ -154,7 +150,7 @@ export interface BrushSettings {
   /** An `EngineBrush`. */
   readonly properties: Readonly<Record<string, unknown>>;
   readonly drawMode: DrawMode;
-  /** Head or texture have changed, so the engine has to load them again. */
+  /** The head or the texture has changed, so the engine must load them again. */
   readonly resetImage: boolean;
   /** False while a slider still moves. */
   readonly isEnded: boolean;

@@ -4,19 +4,19 @@ import { app } from '../channel.ts';
 export type ViewportCalls = {
   /** Calls can overtake each other: ignore those with a smaller `seq` than the last one. */
   setDrawingEnabled: (change: { readonly enabled: boolean; readonly seq: number }) => void;
-  /** Where the document lies on the view. */
+  /** Sets the document's place on the view. */
   syncVeskViewportTransform: (transform: ViewportTransform) => void;
   /** A panel beside the canvas has opened, closed or changed its width. */
   syncAiPanelState: (panel: SidePanelState) => void;
 
-  /** False ends a long press that picks a colour. */
+  /** False ends picking a colour by a long press. */
   setEyedropperSessionActive: (session: { readonly active: boolean }) => void;
-  /** Where the view is, in logical pixels. */
+  /** The view's place in the window, in logical pixels. */
   syncViewOriginInWindow: (origin: { readonly x: number; readonly y: number }) => true;
 };
 
 export type ViewportNotices = {
-  /** Document and view are both there: the first time, and each time that one of them was made again. */
+  /** Both document and view are there. Sent again whenever one of them was replaced. */
   onRenderTargetLayerBinded: (state: { readonly requiresPrepare: boolean }) => void | Promise<void>;
   /** The surface that shows the document was created, resized or lost. Never `changed` during a stroke. */
   onSurfaceLifecycle: (change: {
@@ -34,17 +34,17 @@ export type ViewportNotices = {
   onPlatformViewAttached: () => void;
   onNativeStrokeBegan: () => void;
   onNativeStrokeEnded: () => void;
-  /** A second finger has made a gesture of the stroke. */
+  /** A second finger has turned the stroke into a gesture. */
   onNativeStrokeCancelled: (end: { readonly reason: string }) => void;
-  /** Two fingers move the document. */
+  /** Two fingers have begun to move the document. */
   onNativeTransformBegan: () => void;
   onNativeTransformEnded: () => void;
   onNativeViewportMatrix: (viewport: {
-    /** 3 × 3, row by row, from document pixels to logical pixels of the view. */
+    /** 3 × 3, row by row. Maps document pixels to logical pixels of the view. */
     readonly values: readonly number[];
     readonly pixelScale: number;
   }) => void;
-  /** A finger rests, to pick a colour; then its moves and its end. */
+  /** Holding a finger still picks a colour. These three report its start, moves and end. */
   onCanvasEyedropperLongPress: (finger: FingerPlace) => void;
   onCanvasEyedropperPointerMove: (finger: FingerPlace) => void;
   onCanvasEyedropperPointerUp: (finger: FingerPlace) => void;
@@ -72,7 +72,7 @@ export interface ViewportTransform {
 
 export interface SidePanelState {
   readonly expanded: boolean;
-  /** How much of the view's left side it covers, with the gap beside it, in logical pixels. */
+  /** The width that it covers on the left of the view, including the gap beside it, in logical pixels. */
   readonly canvasLayoutLeftReserveLogical: number;
   readonly reason: string;
 }
