@@ -39,9 +39,10 @@ export function ToolOverlay({
   onRelease,
   onCancel,
   onHover,
+  cursor,
   ignoresUndoTaps = false,
   cancelsLongDrags = false,
-  ...look
+  children,
 }: ToolOverlayProps) {
   const { engine, ...drawing } = useDrawing();
   const overlay = useRef<HTMLDivElement>(null);
@@ -87,7 +88,7 @@ export function ToolOverlay({
   }, [engine]);
   useEffect(() => {
     pointers.current!.holdsTaps = holdsTaps;
-    pointers.current!.takesBackAll = cancelsLongDrags;
+    pointers.current!.cancelsLongStrokes = cancelsLongDrags;
   }, [engine, holdsTaps, cancelsLongDrags]);
 
   useEffect(() => {
@@ -112,13 +113,13 @@ export function ToolOverlay({
     <div
       ref={overlay}
       className={styles.overlay}
-      style={{ cursor: look.cursor }}
+      style={{ cursor }}
       onPointerDown={follow('down')}
       onPointerMove={follow('move')}
       onPointerUp={follow('up')}
       onPointerCancel={follow('cancel')}
     >
-      {look.children}
+      {children}
     </div>
   );
 }

@@ -4,7 +4,6 @@ import { HostError } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-
 import type { DrawingEngine, EngineEvent, Snapshot } from '../../core/drawing/engine.ts';
 
 interface Layers {

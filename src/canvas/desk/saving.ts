@@ -3,7 +3,6 @@ import { isStorageFull, openTemporaryFolder } from '../../core/files.ts';
 import { HostError } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
-
 import type { Checkpoint, DrawingEngine } from '../../core/drawing/engine.ts';
 import { clamp } from '../../core/pixels/geometry.ts';
 import type { DeskApp } from './app.ts';

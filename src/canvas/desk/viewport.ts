@@ -14,15 +14,9 @@ export class Viewport {
   readonly matrix: readonly [number, number, number, number, number, number];
 
   constructor({ matrix, pixelScale }: ViewportMatrix) {
-    const [a, b, c, d, x, y] = [0, 1, 4, 5, 12, 13].map((i) => matrix[i]! / pixelScale) as [
-      number,
-      number,
-      number,
-      number,
-      number,
-      number,
-    ];
-    this.matrix = [a, b, c, d, x, y];
+    const part = (i: number) => matrix[i]! / pixelScale;
+    const [a, b] = [part(0), part(1)];
+    this.matrix = [a, b, part(4), part(5), part(12), part(13)];
     this.scale = Math.hypot(a, b);
     this.zoom = this.scale * pixelScale;
     this.angle = (Math.atan2(b, a) * 180) / Math.PI;

@@ -39,15 +39,17 @@ export function LayerRow({
   thumbnail,
   isSelected,
   isOpen,
+  onToggleHidden,
+  onToggleLocked,
+  onTap,
   onRename,
-  ...on
 }: LayerRowProps) {
   return (
     <div className={styles.row} data-selected={isSelected || undefined}>
       <button
         className={styles.icon}
         aria-label={`${isHidden ? '显示' : '隐藏'}${name}`}
-        onClick={on.onToggleHidden}
+        onClick={onToggleHidden}
       >
         {isHidden ? <MdVisibilityOff opacity={0.5} /> : <MdVisibility />}
       </button>
@@ -62,7 +64,7 @@ export function LayerRow({
           aria-label={name}
           aria-pressed={isSelected}
           aria-expanded={isOpen}
-          onClick={({ currentTarget }) => on.onTap(currentTarget.parentElement!)}
+          onClick={({ currentTarget }) => onTap(currentTarget.parentElement!)}
         >
           <span className={styles.thumbnail}>{thumbnail}</span>
           <span className={styles.texts}>
@@ -74,8 +76,8 @@ export function LayerRow({
       <button
         className={styles.icon}
         aria-label={`${isLocked ? '解锁' : '锁定'}${name}`}
-        disabled={!on.onToggleLocked}
-        onClick={on.onToggleLocked}
+        disabled={!onToggleLocked}
+        onClick={onToggleLocked}
       >
         {isLocked ? <MdLockOutline /> : <MdLockOpen opacity={0.5} />}
       </button>

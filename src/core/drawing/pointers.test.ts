@@ -212,7 +212,7 @@ test.each([
 });
 
 test('a second finger cancels an unfinished shape', () => {
-  pointers.takesBackAll = true;
+  pointers.cancelsLongStrokes = true;
   expect(play('touch 1 down', 'touch 1 move 90,0', 'wait 450', 'touch 2 down')).toEqual([
     'begin 2',
     'cancel',

@@ -69,8 +69,8 @@ export class Pointers {
   isDrawingEnabled = true;
   /** While a panel is open, a tap closes it and leaves no dot. */
   holdsTaps = false;
-  /** Whether a second finger also cancels a long stroke. Tools that draw shapes want that. */
-  takesBackAll = false;
+  /** Lets a second finger cancel even a long stroke. Tools that draw shapes want this. */
+  cancelsLongStrokes = false;
   /** When a pen was last near; infinite while it hovers. */
   #penTime: number | undefined;
   /** The `#penTime` for which `ignoreFinger` was called. */
@@ -162,7 +162,7 @@ export class Pointers {
     } else if (this.#fingers.size === 2 && state.name !== 'picking') {
       const since = this.#fingers.values().next().value!.down.time;
       if (state.name === 'drawing') {
-        if (this.takesBackAll || samples[0]!.time - since < youngStroke) this.#gestures.cancelStroke();
+        if (this.cancelsLongStrokes || samples[0]!.time - since < youngStroke) this.#gestures.cancelStroke();
         else this.#gestures.endStroke();
       }
       this.#state = { name: 'moving', isHeld: false, since, fingers: 2, turned: 0 };

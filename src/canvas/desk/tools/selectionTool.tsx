@@ -26,7 +26,7 @@ import { SelectionOverlay } from './SelectionOverlay.tsx';
 import styles from './SelectionTool.module.css';
 
 /** Selects an area. Strokes, fills and transforms then only change that area. */
-export const selectionTool: DeskTool = { name: 'selection', Button, Panel: LassoPanel, Overlay };
+export const selectionTool: DeskTool = { name: 'selection', Button, Panel, Overlay };
 
 function Button() {
   const drawing = useDrawing();
@@ -70,7 +70,7 @@ const modes: readonly (readonly [SelectionCombineMode, string, ReactNode])[] = [
   ['invert', '反选', <MdFlip key="invert" />],
 ];
 
-function LassoPanel(frame: PanelFrame) {
+function Panel(frame: PanelFrame) {
   const drawing = useDrawing();
   const { kind, mode, hasSelection, adjustment } = useValue(selectionOf(drawing));
   const selection = container.controller(selectionOf(drawing));

@@ -9,14 +9,9 @@ import { useDrawing, useSettings, type DeskTool, type PanelFrame, type SettingsE
 import styles from './SettingsTool.module.css';
 
 /** Lists the settings and actions that the tools offer for the whole canvas. */
-export const settingsTool: DeskTool = {
-  name: 'settings',
-  Button: CanvasSettingsButton,
-  isSeparate: true,
-  Panel: CanvasSettingsPanel,
-};
+export const settingsTool: DeskTool = { name: 'settings', Button, isSeparate: true, Panel };
 
-function CanvasSettingsButton() {
+function Button() {
   const { toolbox } = useDrawing();
   const isOpen = useValue(toolbox).panels.open.includes('settings');
   return (
@@ -32,7 +27,7 @@ function CanvasSettingsButton() {
 
 const groups = ['设置', '导出'] as const;
 
-function CanvasSettingsPanel(frame: PanelFrame) {
+function Panel(frame: PanelFrame) {
   const drawing = useDrawing();
   const settings = useSettings();
   return (
