@@ -171,7 +171,7 @@ export interface WorkViewModel extends CardTag, RecommendStamp {
   readonly likeCount: number;
   readonly isLiked: boolean;
   readonly isVideo: boolean;
-  /** Shows the label for works with a role. */
+  /** Shows the label of role files, which only videos have. */
   readonly showUpgradeTag: boolean;
   readonly contentBlocks: readonly JsonMap[];
   readonly auditStatus: number;
