@@ -34,6 +34,8 @@ export class FillTool {
   /** The document that has an open preview. */
   #previewed: OpenDocument | undefined;
   #preview: Preview | undefined;
+  /** Another change has made the preview final, so the fill that follows the preview is already done. */
+  #isDone = false;
   readonly #state: EngineState;
 
   constructor(state: EngineState) {
@@ -52,13 +54,7 @@ export class FillTool {
       canFill(doc, layer, x, y) && findFillArea(doc, layer, x, y, { tolerance: usualTolerance, seesAll });
     const preview = found && this.#begin(doc, layer, found, color);
     if (!preview) return new Deferred(async () => undefined);
-    const end = () => {
-      this.#state.settle = undefined;
-      this.#show(preview, 0);
-      // A save during the preview has stored the old pixels, so the final ones need their own version.
-      preview.surface.touch(preview.rect);
-      commitFill(doc, layer, preview.patches);
-    };
+    const end = () => this.#finish(doc, layer, preview);
     this.#state.settle = end;
     const isOpen = () => this.#state.settle === end;
     return new Deferred(async () => {
@@ -69,30 +65,43 @@ export class FillTool {
 
   async openPreview(): Promise<void> {
     this.#previewed = await this.#state.docToChange();
+    this.#isDone = false;
   }
 
   closePreview(): void {
     this.#previewed = undefined;
-    if (this.#preview) this.#state.settle?.();
+    if (!this.#preview) return;
+    this.#takeBack(this.#preview);
+    this.#preview = undefined;
+    this.#state.settle = undefined;
   }
 
   /** Starts at a place in document pixels. Does nothing outside the selection. */
   async fill(layerId: number, x: number, y: number, options: FillOptions): Promise<void> {
     const isPreview = this.#previewed !== undefined && this.#previewed === this.#state.openDoc;
+    if (this.#isDone) {
+      this.#isDone = isPreview;
+      return;
+    }
     const doc = await (isPreview ? this.#state.docToRead() : this.#state.docToChange());
     const layer = doc.artwork.layer(layerId);
     if (!canFill(doc, layer, x, y, isPreview)) return;
     const { color, growth } = options;
     if (isPreview) {
       const usual = { ...options, tolerance: usualTolerance };
-      this.#preview ??= this.#begin(doc, layer, findFillArea(doc, layer, x, y, usual), color);
-      // Other commands get the unchanged layer. Deferred fills are still previews.
+      const preview = (this.#preview ??= this.#begin(
+        doc,
+        layer,
+        findFillArea(doc, layer, x, y, usual),
+        color,
+      ));
+      if (!preview) return;
       this.#state.settle = () => {
-        if (this.#preview) this.#takeBack(this.#preview);
         this.#preview = undefined;
-        this.#state.settle = undefined;
+        this.#isDone = true;
+        this.#finish(doc, layer, preview);
       };
-      if (this.#preview) this.#show(this.#preview, growth);
+      this.#show(preview, growth);
       return;
     }
     const { area: ground, edges } = findFillArea(doc, layer, x, y, options);
@@ -118,6 +127,14 @@ export class FillTool {
     const options = { ...limitsOf(doc, layer), color, edges };
     const patches = rect && takePatches(surface, rect);
     return patches && { surface, area, rect, options, depths, shown: nothingShown, patches };
+  }
+
+  #finish(doc: OpenDocument, layer: Layer, preview: Preview): void {
+    this.#state.settle = undefined;
+    this.#show(preview, 0);
+    // A save during the preview has stored the old pixels, so the final ones need their own version.
+    preview.surface.touch(preview.rect);
+    commitFill(doc, layer, preview.patches);
   }
 
   /** Shows the area without an edge of this width. */

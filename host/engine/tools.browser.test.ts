@@ -24,8 +24,12 @@ async function paintOf(id = layerId): Promise<Box | undefined> {
   return snapshot.layers.find(({ layer }) => layer.id === id)?.bounds;
 }
 
+/** The strokes of the pen that have ended. Fills are reported as strokes, too. */
+const strokes = () =>
+  engine.events.filter(({ type, data }) => type === 'strokeEnded' && data['source'] === undefined);
+
 async function draw(places: readonly (readonly [number, number])[]): Promise<void> {
-  const ends = () => engine.events.filter(({ type }) => type === 'strokeEnded').length;
+  const ends = () => strokes().length;
   const count = ends();
   engine.draw(places);
   await expect.poll(ends).toBe(count + 1);
@@ -256,6 +260,26 @@ test('a fill can be previewed, and is one undo step', async () => {
   expect(events.find(({ type }) => type === 'undoRedoChanged')?.data).toEqual({ undoSize: 1, redoSize: 0 });
 });
 
+test('a stroke during the preview of a fill comes after the fill', async () => {
+  const { call, engine: own } = engine;
+  const fill = (growth: number) =>
+    own.tools.fill.fill(layerId, 20, 50, { color: [200, 0, 0], tolerance: 32, growth, seesAll: false });
+  await call('openFloodfillPreview');
+  await fill(-10);
+  await draw([
+    [100, -10],
+    [100, 110],
+  ]);
+  await fill(-5);
+  await call('closeFloodfillPreview');
+  await fill(0);
+  await call('undo');
+  // The line hasn't stopped the fill.
+  expect(await paintOf()).toMatchObject(documentSize);
+  await call('undo');
+  expect(await paintOf()).toBeUndefined();
+});
+
 test('the preview of a fill looks like the result, also along soft lines', async () => {
   const { engine: own } = engine;
   const { document, fill, layers } = own.tools;
@@ -326,8 +350,6 @@ test('a dropped colour counts at once, whatever follows', async () => {
   const next = layers.createLayer();
   await new Promise((resolve) => setTimeout(resolve));
   engine.draw([[100, 50]]);
-  const strokes = () =>
-    engine.events.filter(({ type, data }) => type === 'strokeEnded' && data['source'] === undefined);
   await expect.poll(strokes).toHaveLength(1);
   await Promise.all(drops);
   const picture = readPng(await document.workImage(200, 100))!;
@@ -403,20 +425,6 @@ test('a fill runs across a sketch that was drawn over in ink, but not through ga
     ]);
   }
   expect(await paintOf(flats)).toMatchObject({ left: 0 });
-});
-
-test('the preview of a fill stays a preview, even after another command', async () => {
-  const { call } = engine;
-  const fill = { x: 60, y: 60, tolerance: 32, extension: 0, color: [1, 2, 3], lid: layerId };
-  await call('openFloodfillPreview');
-  await call('floodfillAtPoint', fill);
-  await draw([[100, 50]]);
-  const dot = await paintOf();
-  expect(dot!.width).toBeLessThan(20);
-  await call('floodfillAtPoint', fill);
-  expect(await paintOf()).toMatchObject(documentSize);
-  await call('closeFloodfillPreview');
-  expect(await paintOf()).toEqual(dot);
 });
 
 test('a stroke keeps the selection that it started with', async () => {

@@ -45,8 +45,8 @@ export class ChannelEngine implements DrawingEngine {
   #warping: Promise<void> | undefined;
   #newestMatrix: Matrix3 | undefined;
   #filling: Promise<void> | undefined;
-  /** Fills needn't show how the colour spreads. */
-  #isHurried = false;
+  /** The fill that shows how its colour spreads. */
+  #spreading: object | undefined;
 
   constructor(size: Size) {
     this.#size = size;
@@ -327,19 +327,21 @@ export class ChannelEngine implements DrawingEngine {
     },
     fill: {
       drop: async (x, y, color) => {
-        // Later drops wait, but each one is for the layer that is active now.
+        // The last drop may still be filling, but this one is for the layer that is active now.
         const target = this.tools.document.snapshot();
-        const last = this.#filling;
+        const last = this.#finishFills();
+        const drop = {};
+        this.#spreading = drop;
         this.#filling = (async () => {
           const { activeId: lid, layers } = await target;
-          await last?.catch(() => undefined);
+          await last;
           const cross = !layers.find(({ layer }) => layer.id === lid)?.bounds;
           const fill = (extension: number) => {
             const place = this.#toScreen({ x, y });
             return sdk.floodfillAtPoint(place.x, place.y, color, { tolerance: 32, extension, lid, cross });
           };
           await sdk.openFloodfillPreview();
-          const show = (growth: number) => !this.#isHurried && fill(growth);
+          const show = (growth: number) => this.#spreading === drop && fill(growth);
           await spreadColor(this.#size, show).finally(() => sdk.closeFloodfillPreview());
           await fill(0);
         })();
@@ -370,9 +372,8 @@ export class ChannelEngine implements DrawingEngine {
 
   /** A fill counts at once, though its colour spreads for a moment. */
   async #finishFills(): Promise<void> {
-    this.#isHurried = true;
+    this.#spreading = undefined;
     await this.#filling?.catch(() => undefined);
-    this.#isHurried = false;
   }
 
   #later(work: Promise<void>): void {
