@@ -102,9 +102,5 @@ async function copyLink(content: ShareContent): Promise<void> {
 
 async function showPoster(poster: SharePosterData | 'loading'): Promise<void> {
   if (poster === 'loading') showOverlayToast('分享图数据加载中，请稍后重试');
-  else await showPosterSheet(poster);
-}
-
-async function showPosterSheet(poster: SharePosterData): Promise<void> {
-  await showSheet(<PosterSheet poster={poster} />, { barrier: '#00000099' });
+  else await showSheet(<PosterSheet poster={poster} />, { barrier: '#00000099' });
 }

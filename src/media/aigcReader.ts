@@ -21,13 +21,13 @@ const maxTexts = 50;
 export async function containsAigcMetadata(picture: Blob): Promise<boolean> {
   const bytes = new Uint8Array(await picture.arrayBuffer());
   if (bytes.length === 0) return false;
-  return readPngLabel(bytes) || readJpegLabel(bytes) || readExifLabel(bytes);
+  return hasPngLabel(bytes) || hasJpegLabel(bytes) || hasExifLabel(bytes);
 }
 
 const latin1 = new TextDecoder('latin1');
 const utf8 = new TextDecoder();
 
-function readPngLabel(bytes: Uint8Array): boolean {
+function hasPngLabel(bytes: Uint8Array): boolean {
   if (!isPngBytes(bytes)) return false;
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   let texts = 0;
@@ -36,17 +36,17 @@ function readPngLabel(bytes: Uint8Array): boolean {
     const type = latin1.decode(bytes.subarray(at + 4, at + 8));
     if (type === 'IEND' || end + 4 > bytes.length) return false;
     const data = bytes.subarray(at + 8, end);
-    if (type === 'tEXt' && readText(data)) return true;
+    if (type === 'tEXt' && isTextLabel(data)) return true;
     if (type === 'iTXt' && texts < maxTexts) {
       texts += 1;
-      if (readInternationalText(data)) return true;
+      if (isInternationalLabel(data)) return true;
     }
     at = end + 4;
   }
   return false;
 }
 
-function readText(data: Uint8Array): boolean {
+function isTextLabel(data: Uint8Array): boolean {
   const end = data.indexOf(0);
   return (
     latin1.decode(data.subarray(0, end)) === 'AIGC' && isLabelJson(latin1.decode(data.subarray(end + 1)))
@@ -54,7 +54,7 @@ function readText(data: Uint8Array): boolean {
 }
 
 /** An iTXt chunk has a keyword, two bytes about compression, a language, the translated keyword, and the text. */
-function readInternationalText(data: Uint8Array): boolean {
+function isInternationalLabel(data: Uint8Array): boolean {
   const end = data.indexOf(0);
   const keyword = latin1.decode(data.subarray(0, Math.max(0, end)));
   const isXmp = keyword === 'XML:com.adobe.xmp';
@@ -73,7 +73,7 @@ function readInternationalText(data: Uint8Array): boolean {
   }
 }
 
-function readJpegLabel(bytes: Uint8Array): boolean {
+function hasJpegLabel(bytes: Uint8Array): boolean {
   if (bytes[0] !== 0xff || bytes[1] !== 0xd8) return false;
   for (let at = 2; at + 4 < bytes.length;) {
     if (bytes[at] !== 0xff) {
@@ -102,7 +102,7 @@ function readJpegLabel(bytes: Uint8Array): boolean {
 const wide = [new TextDecoder('utf-16le'), new TextDecoder('utf-16be')];
 
 /** EXIF comments and descriptions are plain text near the start of the file. Comments may be in UTF-16. */
-function readExifLabel(bytes: Uint8Array): boolean {
+function hasExifLabel(bytes: Uint8Array): boolean {
   const head = bytes.subarray(0, 256 * 1024);
   const text = latin1.decode(head);
   const start = text.search(/Exif\0\0|II\*\0|MM\0\*/);

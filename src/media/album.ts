@@ -17,11 +17,8 @@ let hasAsked = false;
  * settings. Resolves to whether the app has access.
  */
 export async function ensurePhotoPermission(): Promise<boolean> {
-  if (await gallery.call('requestAccess', undefined, { timeout: Infinity })) {
-    hasAsked = true;
-    return true;
-  }
-  if (hasAsked) {
+  const hasAccess = await requestAlbumAccess();
+  if (!hasAccess && hasAsked) {
     const opens = await showConfirmDialog({
       title: '需要访问相册',
       content: '请在系统设置中允许Zenvo访问您的照片，才能选择或保存图片',
@@ -29,9 +26,9 @@ export async function ensurePhotoPermission(): Promise<boolean> {
       cancelButtonType: 'light',
     });
     if (opens) await gallery.call('openSettings');
-  } else showOverlayToast('请在系统设置中开启相册权限');
+  } else if (!hasAccess) showOverlayToast('请在系统设置中开启相册权限');
   hasAsked = true;
-  return false;
+  return hasAccess;
 }
 
 /** Like `ensurePhotoPermission`, but leaves it to the caller to tell the user about a refusal. */
@@ -101,10 +98,10 @@ async function addMarks(picture: Blob, { watermark, isAi = false }: SavedMarks):
   }
 }
 
-const putImage = async (picture: Blob) => putFile(picture, await imageExtensionOf(picture), 'image');
+const putImage = async (picture: Blob) => saveBlob(picture, await imageExtensionOf(picture), 'image');
 
 /** Saves a blob to the app's album. */
-export async function putFile(content: Blob, extension: string, kind: 'image' | 'video'): Promise<void> {
+export async function saveBlob(content: Blob, extension: string, kind: 'image' | 'video'): Promise<void> {
   const folder = await openTemporaryFolder();
   try {
     const path = `${folder.path}/canvas_export_${Date.now()}.${extension}`;

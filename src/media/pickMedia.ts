@@ -11,12 +11,12 @@ import { pickFromStudio } from './studioPicks.ts';
  * what must last longer.
  */
 
-let pickedFiles: Promise<{ readonly path: string }> | undefined;
+let folder: Promise<{ readonly path: string }> | undefined;
 
 /** A folder for files that come into the app or leave it. It is deleted with the tab. */
 export async function temporaryFolder(): Promise<string> {
-  pickedFiles ??= openTemporaryFolder();
-  return (await pickedFiles).path;
+  folder ??= openTemporaryFolder();
+  return (await folder).path;
 }
 
 /** Lets the user choose files from the album. Resolves to an empty list if they cancel, or on failure. */
@@ -33,12 +33,12 @@ export async function openAlbum(
   allowsVideos = false,
 ): Promise<readonly PickedFile[] | undefined> {
   if (!(await ensurePhotoPermission())) return undefined;
-  const kind = allowsVideos ? '个文件' : '张图片';
+  const [measure, kind] = allowsVideos ? ['个', '文件'] : ['张', '图片'];
   let endWaiting = () => {};
   const endNews = gallery.answer({
     copied({ done, total, isCut }) {
-      endWaiting = showLoading(`正在导入${kind.slice(1)} ${done}/${total}\n请稍候...`);
-      if (isCut && done === total) showOverlayToast(`只添加了前${total}${kind}，其余的超出了上限`);
+      endWaiting = showLoading(`正在导入${kind} ${done}/${total}\n请稍候...`);
+      if (isCut && done === total) showOverlayToast(`只添加了前${total}${measure}${kind}，其余的超出了上限`);
     },
   });
   try {

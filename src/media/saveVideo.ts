@@ -1,6 +1,6 @@
 import { urlPathExtension } from '../core/files.ts';
 import { AppLogger } from '../core/log.ts';
-import { putFile } from './album.ts';
+import { saveBlob } from './album.ts';
 import { forgetVideo, loadVideo, type VideoSource } from './shortVideos.ts';
 
 /** Saves a video to the album after checking that it plays. Resolves to whether that has worked. */
@@ -14,7 +14,7 @@ export async function saveVideo(video: VideoSource): Promise<boolean> {
       if (!(await canPlay(file))) return false;
     }
     const extension = urlPathExtension(video.source).toLowerCase() === '.mov' ? 'mov' : 'mp4';
-    await putFile(file, extension, 'video');
+    await saveBlob(file, extension, 'video');
     return true;
   } catch (error) {
     AppLogger.error('[视频保存][saveVideo] 保存视频失败', error);

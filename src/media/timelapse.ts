@@ -3,18 +3,13 @@ import { timelapse } from '../core/host/timelapse.ts';
 export const timelapseSize = { width: 1920, height: 1080 } as const;
 const framesPerSecond = 2;
 
-/** 0 if no session is open. */
-let currentSessionId = 0;
-
-const end = (sessionId: number) => {
-  if (sessionId === currentSessionId) currentSessionId = 0;
-};
+let lastSessionId = 0;
 
 /** The host writes the video, frame by frame. */
 export const TimelapseVideoEncoder = {
   async start(path: string): Promise<number> {
-    currentSessionId += 1;
-    const sessionId = currentSessionId;
+    lastSessionId += 1;
+    const sessionId = lastSessionId;
     await timelapse.call('start', { path, ...timelapseSize, fps: framesPerSecond, sessionId });
     return sessionId;
   },
@@ -24,14 +19,12 @@ export const TimelapseVideoEncoder = {
 
   async finish(sessionId: number): Promise<string> {
     const path = await timelapse.call('finish', { sessionId }, { timeout: Infinity });
-    end(sessionId);
     if (!path) throw new Error('编码完成但未返回视频路径');
     return path;
   },
 
   /** Deletes what was written. */
   async cancel(sessionId: number): Promise<void> {
-    end(sessionId);
     await timelapse.call('cancel', { sessionId }).catch(() => undefined);
   },
 };

@@ -296,6 +296,7 @@ class AuthController extends AsyncController<AuthState> {
     void recordAuthTrace('CLEAR_LOCAL_SESSION_FINISHED', '本地凭证已成功强制清除');
   }
 
+  /** Whether anybody but this user is signed in. */
   #isSomebodyElse(userId: number | undefined): boolean {
     const { user } = this.state.value ?? guest;
     return user !== undefined && user.id !== userId;
