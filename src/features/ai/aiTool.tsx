@@ -13,7 +13,7 @@ import { ResultPicture } from './ResultPicture.tsx';
 import { runsOf } from './runs.ts';
 
 /** Lets the AI vary, colour or repair the drawing, once or after each stroke. */
-export const aiTool: DeskTool = { name: 'ai', Button, Panel, Side, Controls: Beside };
+export const aiTool: DeskTool = { name: 'ai', Button, Panel, Side, Controls: ClosedPanel };
 
 function Button() {
   const drawing = useDrawing();
@@ -36,7 +36,7 @@ function Side() {
 }
 
 /** Shows progress and result while the panel is closed. */
-function Beside() {
+function ClosedPanel() {
   const drawing = useDrawing();
   const { canvasId } = drawing.document;
   const { isOpen } = usePanelPlace(drawing);
@@ -59,7 +59,7 @@ function Beside() {
   const isBusy = isGenerating(generation);
   if (isOpen || (!isBusy && !isRealtime && !isNew && status !== 'error')) return null;
   return (
-    <aside className={styles.beside} aria-label="AI 画面">
+    <aside className={styles.closed} aria-label="AI 画面">
       <button className={styles.picture} aria-label="打开 AI 面板" onClick={() => showPanel(drawing, true)}>
         <ResultPicture item={item} isBusy={isBusy && !(isRealtime && item)} size={112} />
         {status === 'error' && <span className={styles.failed}>生成失败</span>}

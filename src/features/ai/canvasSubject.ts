@@ -33,11 +33,9 @@ export class CanvasSubject implements Subject {
     const { document } = this.#drawing;
     // The engine is fastest at a half, a quarter and so on of the full size. The upload scales the picture to the exact
     // size.
-    const part = 2 ** Math.floor(Math.log2(document.width / wanted.width));
-    const [width, height] = [document.width / part, document.height / part].map(Math.ceil) as [
-      number,
-      number,
-    ];
+    const divisor = 2 ** Math.floor(Math.log2(document.width / wanted.width));
+    const width = Math.ceil(document.width / divisor);
+    const height = Math.ceil(document.height / divisor);
     const end = performance.now() + strokeTimeoutMs;
     for (;;) {
       try {

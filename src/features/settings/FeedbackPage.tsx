@@ -100,7 +100,7 @@ function FeedbackForm({ config }: { readonly config: FeedbackConfig }) {
   const toggle = (code: string) => {
     const { multiSelect, maxSelectCount } = config;
     const others = multiSelect ? codes : [];
-    if (codes.includes(code)) setCodes(codes.filter((chosen) => chosen !== code));
+    if (codes.includes(code)) setCodes(codes.filter((other) => other !== code));
     else if (maxSelectCount > 0 && others.length >= maxSelectCount) {
       showOverlayToast(`最多可选择 ${maxSelectCount} 个分类`);
     } else setCodes([...others, code]);

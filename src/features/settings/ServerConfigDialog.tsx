@@ -29,7 +29,7 @@ export function showServerConfigDialog(): Promise<unknown> {
 function ServerConfigDialog() {
   const page = usePage();
   const [environment, setEnvironment] = useState(chosenEnvironment);
-  const [text, setText] = useState(() => addressFor(environment));
+  const [text, setText] = useState(() => presetAddress(environment));
   const [error, setError] = useState('');
   const changeText = (next: string) => {
     setText(next);
@@ -79,7 +79,7 @@ function ServerConfigDialog() {
               checked={environment === name}
               onChange={() => {
                 setEnvironment(name);
-                changeText(addressFor(name));
+                changeText(presetAddress(name));
               }}
             />
           </label>
@@ -121,7 +121,7 @@ function chosenEnvironment(): ServerEnvironment {
   return address === settings.stagingApiBaseUrl ? 'staging' : 'custom';
 }
 
-function addressFor(environment: ServerEnvironment): string {
+function presetAddress(environment: ServerEnvironment): string {
   if (environment === 'production') return settings.apiBaseUrl;
   if (environment === 'staging') return settings.stagingApiBaseUrl;
   return storedAddress() || settings.developerApiBaseUrl;

@@ -141,13 +141,13 @@ interface RoleThreeViewGenerateState {
 const idle: RoleThreeViewGenerateState = { isGenerating: false, progress: 0 };
 
 class RoleThreeViewGenerateController extends Controller<RoleThreeViewGenerateState> {
-  #ending: AbortController | undefined;
+  #stop: AbortController | undefined;
   /** A result that the user has not applied. */
   #unused: { readonly taskId: string; readonly seconds: number } | undefined;
 
   override build(): RoleThreeViewGenerateState {
     this.ref.onDispose(() => {
-      this.#ending?.abort();
+      this.#stop?.abort();
       if (this.#unused) report('success', this.#unused);
     });
     return idle;
@@ -159,28 +159,24 @@ class RoleThreeViewGenerateController extends Controller<RoleThreeViewGenerateSt
       this.state = { ...idle, errorMessage: '请先添加角色形象图' };
       return;
     }
-    const ending = new AbortController();
-    this.#ending = ending;
+    const stop = new AbortController();
+    this.#stop = stop;
     this.#unused = undefined;
     this.state = { ...idle, isGenerating: true };
     const begun = performance.now();
     try {
-      const made = await RoleThreeViewGenerationService.generate(
-        media,
-        ending.signal,
-        (progress, workflow) => {
-          if (!ending.signal.aborted) {
-            this.state = { isGenerating: true, progress, notice: workflow.generationNotice };
-          }
-        },
-      );
-      if (ending.signal.aborted) return;
+      const made = await RoleThreeViewGenerationService.generate(media, stop.signal, (progress, workflow) => {
+        if (!stop.signal.aborted) {
+          this.state = { isGenerating: true, progress, notice: workflow.generationNotice };
+        }
+      });
+      if (stop.signal.aborted) return;
       const seconds = Math.trunc((performance.now() - begun) / 1000);
       this.#unused = { taskId: made.taskId, seconds };
       this.state = { ...this.state, isGenerating: false, progress: 1, resultPath: made.imagePath };
       logTaggedInfo(tag, 'generate', `生成完成，任务ID: ${made.taskId}，耗时: ${seconds}秒`);
     } catch (error) {
-      if (ending.signal.aborted) return;
+      if (stop.signal.aborted) return;
       AppLogger.error(`[${tag}][RoleThreeViewGenerateController.generate] 生成失败`, error);
       const isKnown = error instanceof RoleThreeViewGenerationError;
       report('failed', isKnown ? { code: error.code } : {});
@@ -190,7 +186,7 @@ class RoleThreeViewGenerateController extends Controller<RoleThreeViewGenerateSt
 
   cancel(): void {
     if (!this.state.isGenerating) return;
-    this.#ending?.abort();
+    this.#stop?.abort();
     report('cancelled', { code: 'cancelled' });
     this.state = { ...idle, errorMessage: messages.cancelled };
   }

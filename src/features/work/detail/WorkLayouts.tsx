@@ -27,7 +27,7 @@ import styles from './WorkLayouts.module.css';
 /** A double tap only likes; it never removes a like. */
 function useLiking(view: WorkView): {
   hearts: ReactNode;
-  like: (point: { x: number; y: number }) => Promise<void>;
+  like: (point: Point) => Promise<void>;
 } {
   const { overlay, burst } = useHearts();
   const like = async (point: Point) => {

@@ -1,4 +1,12 @@
-import { useEffect, useMemo, useRef, useState, type CSSProperties, type PointerEvent } from 'react';
+import {
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+  type CSSProperties,
+  type PointerEvent,
+} from 'react';
 import { MdClose, MdMoreHoriz } from 'react-icons/md';
 import { requireLogin } from '../../../account/guards.ts';
 import { openRoleDetail } from '../../../community/pageLinks.ts';
@@ -93,17 +101,13 @@ function WorkRoleCardDialog({ workId, roles, initialIndex, onShow }: WorkRoleCar
   const role = roles[index]!;
   const about = { work_id: String(workId), role_count: roles.length, from_page: 'work_detail' };
   const exposed = useRef(new Set<string>());
-  const report = () => {
+  const report = useEffectEvent(() => {
     if (exposed.current.has(role.roleId)) return;
     exposed.current.add(role.roleId);
     TrackingService.track('role_card_exposure', { ...about, role_id: role.roleId, position: index });
-  };
-  const lastReport = useRef(report);
-  useEffect(() => {
-    lastReport.current = report;
   });
   useEffect(() => {
-    const timer = setTimeout(() => lastReport.current(), seenAfterMs);
+    const timer = setTimeout(() => report(), seenAfterMs);
     return () => clearTimeout(timer);
   }, [index]);
 
