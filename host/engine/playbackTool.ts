@@ -1,5 +1,5 @@
 import { fileName, listFolder, removeFile } from '../../src/core/files.ts';
-import { maxFrames } from '../../src/core/pixels/filmFrame.ts';
+import { frameName, frameNumber, maxFrames } from '../../src/core/pixels/filmFrame.ts';
 import { wait } from '../../src/core/wait.ts';
 import type { OpenDocument } from './openDocument.ts';
 import type { EngineState } from './engineState.ts';
@@ -36,7 +36,7 @@ export class PlaybackTool {
   /** Continues after the frames that are already there. */
   async setFolder(path: string): Promise<void> {
     const files = await listFolder(`${path}/frames`);
-    this.#frames = files.map((file) => Number(/^(\d+)\.jpg$/.exec(fileName(file.path))?.[1] ?? 0));
+    this.#frames = files.map((file) => frameNumber(fileName(file.path)) ?? 0);
     this.#folder = path;
     this.#oldCount = this.#frames.reduce((a, b) => Math.max(a, b), 0) - this.#newCount;
   }
@@ -58,7 +58,7 @@ export class PlaybackTool {
     if (!isUndo) artwork.frameCount += 1;
     const count = this.frameCount();
     const folder = `${this.#folder}/frames`;
-    const pathOf = (frame: number) => `${folder}/${String(frame).padStart(8, '0')}.jpg`;
+    const pathOf = (frame: number) => `${folder}/${frameName(frame)}`;
     const old = this.#frames;
     // After an undo, the film ends with an earlier frame.
     const isThere = isUndo && (count === 0 || old.includes(count));

@@ -1,6 +1,6 @@
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
 import { folders, joinPath, removeFile } from '../core/files.ts';
-import { asJsonMap, textOrEmpty, type JsonMap } from '../core/json.ts';
+import { asJsonMap, mapsIn, textOrEmpty, type JsonMap } from '../core/json.ts';
 import { clamp } from '../core/pixels/geometry.ts';
 import { preferences } from '../core/storage.ts';
 
@@ -66,8 +66,6 @@ export async function saveAiState(canvasId: string, state: CanvasAiState): Promi
 /** Reads untrusted data, and drops whatever is invalid. */
 export function readAiState(map: JsonMap): CanvasAiState {
   const entries = (value: unknown) => Object.entries(asJsonMap(value) ?? {}).filter(([key]) => key !== '');
-  const maps = (value: unknown) =>
-    Array.isArray(value) ? value.map(asJsonMap).filter((item) => item !== undefined) : [];
   const [sourceSignature, objectKey] = ['sourceSignature', 'objectKey'].map((key) =>
     textOrEmpty(asJsonMap(map.uploadCache)?.[key]),
   ) as [string, string];
@@ -83,8 +81,8 @@ export function readAiState(map: JsonMap): CanvasAiState {
         return Number.isFinite(strength) ? [[key, clamp(strength, 0, 1)]] : [];
       }),
     ),
-    referenceImages: maps(map.referenceImages),
+    referenceImages: mapsIn(map.referenceImages),
     uploadCache: sourceSignature && objectKey ? { sourceSignature, objectKey } : undefined,
-    generatedImages: maps(map.generatedImages),
+    generatedImages: mapsIn(map.generatedImages),
   };
 }

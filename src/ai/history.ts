@@ -8,7 +8,7 @@ import {
   resolveStoredPath,
   writeFile,
 } from '../core/files.ts';
-import { asJsonMap, textOrEmpty, type JsonMap } from '../core/json.ts';
+import { asJsonMap, mapsIn, textOrEmpty, type JsonMap } from '../core/json.ts';
 import { parseDateTime } from '../core/format.ts';
 import { logTaggedError } from '../core/log.ts';
 import { drawScaled } from '../core/pixels/drawScaled.ts';
@@ -38,9 +38,6 @@ interface History {
 /** Paths in the documents folder are stored relative to it. */
 const storedPathOf = (path: string) =>
   path.startsWith(`${folders.documents}/`) ? path.slice(folders.documents.length + 1) : path;
-
-const mapsIn = (stored: unknown): readonly JsonMap[] =>
-  Array.isArray(stored) ? stored.map(asJsonMap).filter((map) => map !== undefined) : [];
 
 const downloadTimeoutMs = 30_000;
 

@@ -19,6 +19,11 @@ export function asJsonMap(value: unknown): JsonMap | undefined {
     : undefined;
 }
 
+/** Skips items that aren't maps. Empty for other values. */
+export function mapsIn(list: unknown): readonly JsonMap[] {
+  return Array.isArray(list) ? list.map(asJsonMap).filter((map) => map !== undefined) : [];
+}
+
 /** The reply's "data", or the reply itself. */
 export function unwrapDataMap(value: unknown): JsonMap {
   const map = asJsonMap(value) ?? {};

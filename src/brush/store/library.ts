@@ -1,4 +1,4 @@
-import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/json.ts';
+import { asJsonMap, mapsIn, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/json.ts';
 import { folders, joinPath, readText, removeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { StorageBox } from '../../core/storage.ts';
@@ -234,7 +234,7 @@ function readLibrary(stored: unknown): StoredLibrary {
     version: parseIntLenient(map.version) ?? 3,
     userBrushIdSeq: parseIntLenient(map.userBrushIdSeq) ?? 10_000,
     userBrushesByGroupId: entries('userBrushesByGroupId', (list) =>
-      Array.isArray(list) ? list.map(asJsonMap).filter((item) => item !== undefined) : undefined,
+      Array.isArray(list) ? mapsIn(list) : undefined,
     ),
     displayNames: entries('displayNames', (name) => textOrEmpty(name) || undefined),
     byBrushId: entries('byBrushId', asJsonMap),

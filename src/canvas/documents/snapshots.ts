@@ -10,7 +10,7 @@ import {
   removeFile,
   writeFile,
 } from '../../core/files.ts';
-import { asJsonMap } from '../../core/json.ts';
+import { asJsonMap, mapsIn } from '../../core/json.ts';
 import { formatDateTime } from '../../core/format.ts';
 import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
@@ -179,9 +179,8 @@ async function readSnapshot(folder: string): Promise<Snapshot | undefined> {
   const text = await readText(joinPath(folder, manifestName));
   if (text === undefined) return undefined;
   const manifest = asJsonMap(JSON.parse(text));
-  if (!Array.isArray(manifest?.layers)) return undefined;
-  const maps = manifest.layers.map(asJsonMap).filter((map) => map !== undefined);
-  if (maps.length === 0) return undefined;
+  const maps = mapsIn(manifest?.layers);
+  if (!manifest || maps.length === 0) return undefined;
   const background = asJsonMap(manifest.background);
   const { name, docWidth, docHeight } = manifest;
   return {

@@ -8,6 +8,15 @@ export const maxFrames = 500;
 /** For all frames together. */
 export const maxFilmBytes = 20e6;
 
+/** Frames are numbered from 1. */
+export const frameName = (frame: number) => `${String(frame).padStart(8, '0')}.jpg`;
+
+/** Undefined if the file is no frame. */
+export function frameNumber(name: string): number | undefined {
+  const digits = /^(\d+)\.jpg$/.exec(name)?.[1];
+  return digits === undefined ? undefined : Number(digits);
+}
+
 /** Of the longer side. */
 const minLength = 240;
 

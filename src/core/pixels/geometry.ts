@@ -31,6 +31,17 @@ export function fitWithin({ width, height }: Size, longest: number): Size {
   return { width: side(width), height: side(height) };
 }
 
+/** Centres something in an area, as large as fits. The result isn't rounded to whole pixels. */
+export function containIn({ width, height }: Size, area: Rect): Rect {
+  const scale = Math.min(area.width / width, area.height / height);
+  return {
+    left: area.left + (area.width - width * scale) / 2,
+    top: area.top + (area.height - height * scale) / 2,
+    width: width * scale,
+    height: height * scale,
+  };
+}
+
 /** The smallest one around all points. */
 export function boxAround(points: readonly Point[]): Rect {
   const xs = points.map(({ x }) => x);

@@ -3,7 +3,7 @@ import { joinPath, writeFile } from '../../../core/files.ts';
 import { asJsonMap, toByteList } from '../../../core/json.ts';
 import { logTaggedInfo } from '../../../core/log.ts';
 import { drawScaled } from '../../../core/pixels/drawScaled.ts';
-import { clamp, type Rect, type Size } from '../../../core/pixels/geometry.ts';
+import { clamp, containIn, type Rect, type Size } from '../../../core/pixels/geometry.ts';
 import { EnginePluginChannels } from '../../../engine/plugin.ts';
 import { temporaryFolder } from '../../../media/pickMedia.ts';
 
@@ -25,18 +25,6 @@ export function clampInsertTargetRect(
   };
 }
 
-/** Centres the picture in the target, as large as fits. The result isn't rounded to whole pixels. */
-export function containInsertImage(picture: Size, target: Rect): Rect {
-  const scale = Math.min(target.width / picture.width, target.height / picture.height);
-  const [width, height] = [picture.width * scale, picture.height * scale];
-  return {
-    left: target.left + (target.width - width) / 2,
-    top: target.top + (target.height - height) / 2,
-    width,
-    height,
-  };
-}
-
 export async function fitPicture(
   canvasId: string,
   file: Blob,
@@ -45,7 +33,7 @@ export async function fitPicture(
 ): Promise<PreparedPicture> {
   const picture = await createImageBitmap(file, { imageOrientation: 'from-image' });
   try {
-    const place = containInsertImage(picture, target);
+    const place = containIn(picture, target);
     const [contentWidth, contentHeight] = [place.width, place.height].map((side) =>
       Math.max(1, Math.round(side)),
     ) as [number, number];
@@ -93,7 +81,7 @@ const enlargeTimeoutMs = 60_000;
 /** Enlarges a picture to the document's size. If its shape differs, it is centred. */
 export async function enlargePicture(imageBytes: Uint8Array<ArrayBuffer>, document: Size): Promise<BlobPart> {
   const bitmap = await createImageBitmap(new Blob([imageBytes]));
-  const place = containInsertImage(bitmap, { left: 0, top: 0, ...document });
+  const place = containIn(bitmap, { left: 0, top: 0, ...document });
   bitmap.close();
   // A rounding difference is ignored: the picture fills the document.
   const isWhole = document.width - place.width < 3 && document.height - place.height < 3;

@@ -3,7 +3,8 @@ import { readBytes, writeFile } from '../../../core/files.ts';
 import { readPng } from '../../../core/pixels/png.ts';
 import { loadCanvasLayers } from '../../layers/layerStore.ts';
 import { createCanvasDocument } from '../canvasLifecycle.ts';
-import { clampInsertTargetRect, containInsertImage } from './fitPicture.ts';
+import { containIn } from '../../../core/pixels/geometry.ts';
+import { clampInsertTargetRect } from './fitPicture.ts';
 import { pictureRequests } from './insertedPictures.ts';
 import { saveCheckpoint } from '../save.ts';
 import { clearDevice, pictureFile } from '../testCanvas.ts';
@@ -71,9 +72,6 @@ test.each([
 });
 
 test('a tall picture fills the height of its target', () => {
-  const place = containInsertImage(
-    { width: 100, height: 400 },
-    { left: 0, top: 0, width: 1000, height: 1000 },
-  );
+  const place = containIn({ width: 100, height: 400 }, { left: 0, top: 0, width: 1000, height: 1000 });
   expect(place).toEqual({ left: 375, top: 0, width: 250, height: 1000 });
 });

@@ -12,6 +12,7 @@ import {
 } from '../../../core/files.ts';
 import { asJsonMap } from '../../../core/json.ts';
 import { logTaggedError, logTaggedWarning } from '../../../core/log.ts';
+import { frameName, frameNumber } from '../../../core/pixels/filmFrame.ts';
 import { clamp } from '../../../core/pixels/geometry.ts';
 import { fetchPicture } from '../../../media/pictureBytes.ts';
 import { safeSegment } from '../../layers/layerImages.ts';
@@ -24,9 +25,7 @@ import { safeSegment } from '../../layers/layerImages.ts';
 export const archiveRootOf = (canvasId: string) =>
   joinPath(folders.documents, 'playback', safeSegment(canvasId));
 
-/** Frames are numbered from 1. */
-export const framePathOf = (root: string, index: number) =>
-  joinPath(root, 'frames', `${String(index).padStart(8, '0')}.jpg`);
+export const framePathOf = (root: string, frame: number) => joinPath(root, 'frames', frameName(frame));
 
 const mostFrames = 2 ** 30;
 
@@ -37,12 +36,10 @@ export interface PlaybackAiEvent {
   readonly picture: string | undefined;
 }
 
-const numberOf = (path: string) => Number(/^(\d+)\.jpg$/.exec(fileName(path))?.[1] ?? Number.NaN);
-
 async function highestNumber(folder: string): Promise<number | undefined> {
   const numbers = (await listFolder(folder))
-    .map(({ path }) => numberOf(path))
-    .filter((n) => !Number.isNaN(n));
+    .map(({ path }) => frameNumber(fileName(path)))
+    .filter((number) => number !== undefined);
   return numbers.length > 0 ? numbers.reduce((a, b) => Math.max(a, b)) : undefined;
 }
 

@@ -3,7 +3,7 @@ import { userMessage } from '../../../core/problem.ts';
 import { joinPath, readFile } from '../../../core/files.ts';
 import { HostError } from '../../../core/host/channel.ts';
 import { logTaggedError } from '../../../core/log.ts';
-import type { Rect } from '../../../core/pixels/geometry.ts';
+import { containIn, type Rect } from '../../../core/pixels/geometry.ts';
 import { drawShareMarks } from '../../../media/marks.ts';
 import { temporaryFolder } from '../../../media/pickMedia.ts';
 import { timelapseSize, TimelapseVideoEncoder } from '../../../media/timelapse.ts';
@@ -163,8 +163,6 @@ function drawImageContained(
   picture: ImageBitmap,
   pane: Rect,
 ): void {
-  const scale = Math.min(pane.width / picture.width, pane.height / picture.height);
-  const [width, height] = [picture.width * scale, picture.height * scale];
-  const [x, y] = [pane.left + (pane.width - width) / 2, pane.top + (pane.height - height) / 2];
-  context.drawImage(picture, x, y, width, height);
+  const { left, top, width, height } = containIn(picture, pane);
+  context.drawImage(picture, left, top, width, height);
 }
