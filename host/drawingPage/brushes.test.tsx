@@ -5,6 +5,7 @@ import { BrushLibrary } from '../../src/brush/store/library.ts';
 import { notifyBrushesChanged } from '../../src/brush/store/pageRequests.ts';
 import { button, openTestCanvas, swipe } from './testPage.tsx';
 import { touch } from '../../src/ui/testTouch.ts';
+import { addBrush } from '../../src/brush/store/testBrush.ts';
 
 const library = new BrushLibrary();
 
@@ -68,11 +69,11 @@ test('a long press on a brush opens its editor, and its sample stroke follows th
   expect(settings.step).toBeCloseTo(Number(step));
 
   // A brush that was opened with the app is selected.
-  await notifyBrushesChanged(await library.add('hard_pen', '带来的', {}));
+  await notifyBrushesChanged(await addBrush(library, 'hard_pen', '带来的', {}));
   await expect.element(button('带来的')).toHaveAttribute('aria-pressed', 'true');
 
   // A brush that another tab has deleted disappears from the list, and the last one stays selected.
-  const lost = await library.add('hard_pen', '别处删掉的', {});
+  const lost = await addBrush(library, 'hard_pen', '别处删掉的', {});
   await notifyBrushesChanged();
   await expect.element(button('别处删掉的')).toBeVisible();
   const row = button('别处删掉的').element() as HTMLElement;

@@ -4,9 +4,9 @@ import { bakedSpan, maskOf, type BrushImages, type Mask } from './brush/images.t
 import type { Pixels } from '../../src/core/pixels/geometry.ts';
 
 /** From bytes, or from a path. */
-export type ReadPicture = (source: Uint8Array<ArrayBuffer> | string) => Promise<Pixels>;
+type ReadPicture = (source: Uint8Array<ArrayBuffer> | string) => Promise<Pixels>;
 
-export type PresetKind = 'headImage' | 'bgTexture';
+type PresetKind = 'headImage' | 'bgTexture';
 
 const presets = import.meta.glob<string>('../../src/assets/brushes/*/*.png', {
   query: '?url&no-inline',

@@ -17,9 +17,9 @@ import type { Piece } from './warp.ts';
  * document, so that nothing is lost if the engine's worker crashes.
  */
 
-export type StoredLayer = Omit<Layer, 'surface'>;
+type StoredLayer = Omit<Layer, 'surface'>;
 
-export interface StoredDocument {
+interface StoredDocument {
   readonly width: number;
   readonly height: number;
   readonly background: Background;

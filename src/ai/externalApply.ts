@@ -14,11 +14,6 @@ import { loadReceiver, type WaitingEditor } from './waitingEditor.ts';
  * canvas is an ordinary one, with a stored note about who is waiting, so that the way back still works after a reload.
  */
 
-interface ExternalApplySession {
-  readonly purpose: 'roleThreeView';
-  readonly editor: WaitingEditor;
-}
-
 const tag = '画板外部应用会话';
 const noteKey = (canvasId: string) => keyOf(canvasId, 'opened_for');
 
@@ -28,11 +23,11 @@ export const CanvasExternalApplySessionRegistry = {
     logTaggedInfo(tag, 'CanvasExternalApplySessionRegistry.register', `会话已注册，画布ID: ${canvasId}`);
   },
 
-  async sessionFor(canvasId: string): Promise<ExternalApplySession | undefined> {
+  async editorFor(canvasId: string): Promise<WaitingEditor | undefined> {
     const note = asJsonMap(await layerBox.get(noteKey(canvasId)));
     if (note?.purpose !== 'roleThreeView') return undefined;
     const [roleId, draftId] = [note.roleId, note.draftId].map((id) => textOrEmpty(id) || undefined);
-    return { purpose: note.purpose, editor: { roleId, draftId } };
+    return { roleId, draftId };
   },
 
   /** Called when the user has left the canvas. It becomes an ordinary one, and the editor opens again. */
@@ -40,10 +35,10 @@ export const CanvasExternalApplySessionRegistry = {
     // After a sign-out, the note stays for the next time.
     if (isSessionEnding() || !isLoggedIn()) return;
     try {
-      const session = await this.sessionFor(canvasId);
-      if (!session) return;
+      const editor = await this.editorFor(canvasId);
+      if (!editor) return;
       await layerBox.delete(noteKey(canvasId));
-      (await loadReceiver()).comeBack(canvasId, session.editor);
+      (await loadReceiver()).comeBack(canvasId, editor);
     } catch (error) {
       logTaggedError(tag, 'CanvasExternalApplySessionRegistry.end', `未能返回，画布ID: ${canvasId}`, error);
     }
@@ -62,12 +57,12 @@ export const CanvasExternalApplyCoordinator = {
   /** Passes a picture to the screen that is waiting for one from this canvas. */
   async completeFromGeneratedImage(canvasId: string, imagePath: string): Promise<ExternalApplyOutcome> {
     const place = `[${tag}][CanvasExternalApplyCoordinator.completeFromGeneratedImage]`;
-    const session = await CanvasExternalApplySessionRegistry.sessionFor(canvasId);
-    if (!session) return { handled: false, closeAfterApply: false };
+    const editor = await CanvasExternalApplySessionRegistry.editorFor(canvasId);
+    if (!editor) return { handled: false, closeAfterApply: false };
     try {
       const path = isLocalFile(imagePath) ? imagePath : await persistThreeView(await fetchPicture(imagePath));
       const receiver = await loadReceiver();
-      await receiver.take(session.editor, path);
+      await receiver.take(editor, path);
       AppLogger.info(`${place} 已用生成图回传，画布ID: ${canvasId}`);
       return { handled: true, closeAfterApply: true };
     } catch (error) {

@@ -8,7 +8,7 @@ import {
   resolveStoredPath,
   writeFile,
 } from '../core/files.ts';
-import { asJsonMap, mapsIn, textOrEmpty, type JsonMap } from '../core/json.ts';
+import { mapsIn, textOrEmpty, type JsonMap } from '../core/json.ts';
 import { parseDateTime } from '../core/format.ts';
 import { logTaggedError } from '../core/log.ts';
 import { drawScaled } from '../core/pixels/drawScaled.ts';

@@ -17,6 +17,7 @@ import { StorageBox } from '../../core/storage.ts';
 import { drawingMemory } from '../model/memory.ts';
 import { BrushLibrary } from './library.ts';
 import { brushRequests as page, loadInitialBrush, selectedGroupId } from './pageRequests.ts';
+import { addBrush } from './testBrush.ts';
 
 const session = { canvasId: 'canvas', sessionId: 'session' };
 /** Where early versions stored the library. */
@@ -66,7 +67,7 @@ test('the catalogue lists all brushes at once, and reports when their strokes ar
     ['软笔', 7],
     ['铅笔', 4],
   ]);
-  await library.add('pencil', '我的', { currentSize: 5 });
+  await addBrush(library, 'pencil', '我的', { currentSize: 5 });
   // Several strokes share a notice, even if the list is loaded repeatedly.
   await Promise.all([catalog(), catalog(2), catalog()]);
   const previews = async () =>
@@ -93,7 +94,7 @@ test('strokes of visible brushes are drawn first', async () => {
     title: String(i),
     settings: { step: 0.1 + i / 100 },
   }));
-  await library.addAll('pencil', brushes);
+  await library.add('pencil', brushes);
   const missing = async () =>
     (await catalog()).groups
       .at(-1)!
@@ -190,7 +191,7 @@ test('a library in the old file is imported once', async () => {
   };
   await writeFile(libraryFile, JSON.stringify(stored));
   const tabs = Array.from({ length: 4 }, () => new BrushLibrary());
-  const ids = await Promise.all(tabs.map((tab) => tab.add('pencil', '新的', {})));
+  const ids = await Promise.all(tabs.map((tab) => addBrush(tab, 'pencil', '新的', {})));
   expect(await library.find(brush.brushId)).toMatchObject({ title: '我的', settings: { currentSize: 33 } });
   for (const id of ids) expect(await library.find(id)).toBeDefined();
   await library.remove(brush.brushId);
@@ -212,7 +213,7 @@ test("a user's brush has its own head, or a plain one if that file is missing", 
   const other = joinPath(folders.support, 'user_brush_heads', 'other.png');
   await writeFile(other, head());
   const settings = { currentSize: 33, imagePNGData: head(), texturePath: other };
-  const brushId = await library.add('pencil', '我的铅笔', settings);
+  const brushId = await addBrush(library, 'pencil', '我的铅笔', settings);
   const { groups } = await catalog();
   expect(groups.at(-1)!.brushes[0]).toMatchObject({ brushId, title: '我的铅笔' });
 
@@ -229,7 +230,7 @@ test("a user's brush has its own head, or a plain one if that file is missing", 
 });
 
 test('removing a brush deletes its files, and the tool falls back to the default brush', async () => {
-  const brushId = await library.add('pencil', '我的铅笔', { imagePNGData: head() });
+  const brushId = await addBrush(library, 'pencil', '我的铅笔', { imagePNGData: head() });
   for (const opacity of [0.5, 0.7]) await library.change(brushId, { imagePNGData: head(), opacity });
   const heads = joinPath(folders.support, 'user_brush_heads');
   // The original and the latest.
@@ -239,14 +240,14 @@ test('removing a brush deletes its files, and the tool falls back to the default
   expect(await listFolder(heads)).toHaveLength(0);
   expect((await loadInitialBrush(1)).properties.brushId).toBe('export_硬笔_基础');
   // Its id isn't reused: the new brush would inherit the stored size.
-  expect(await library.add('hard_pen', '新的', {})).not.toBe(brushId);
+  expect(await addBrush(library, 'hard_pen', '新的', {})).not.toBe(brushId);
   // A new brush doesn't become the eraser either.
   expect((await loadInitialBrush(2)).properties.brushId).toBe('export_硬笔_基础');
 });
 
 test('pictures that an interrupted import has left are removed, those of brushes stay', async () => {
   const heads = joinPath(folders.support, 'user_brush_heads');
-  const brushId = await library.add('pencil', '我的铅笔', { imagePNGData: head() });
+  const brushId = await addBrush(library, 'pencil', '我的铅笔', { imagePNGData: head() });
   await library.change('export_铅笔_2B铅笔', { dualBrush: { imagePNGData: head() } });
   await writeFile(joinPath(heads, `${crypto.randomUUID()}.png`), head());
   await library.removeUnusedImages();
@@ -270,7 +271,7 @@ test('a built-in brush can lose a setting, and be reset', async () => {
 
 test('simultaneous changes in several tabs are all kept', async () => {
   const tabs = Array.from({ length: 6 }, () => new BrushLibrary());
-  const ids = await Promise.all(tabs.map((tab, i) => tab.add('pencil', `笔刷${i}`, {})));
+  const ids = await Promise.all(tabs.map((tab, i) => addBrush(tab, 'pencil', `笔刷${i}`, {})));
   expect(new Set(ids).size).toBe(6);
   expect((await library.groups()).at(-1)!.brushes).toHaveLength(10);
 });

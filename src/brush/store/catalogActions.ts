@@ -147,7 +147,7 @@ export async function importBrushes(path: string, groupId?: string): Promise<Imp
     const ids = await library.newIds(brushes.length);
     const added = brushes.map((brush, i): LibraryBrush => ({ ...brush, brushId: ids[i]! }));
     const [first] = await library.groups();
-    await library.addAll(groupId || first!.groupId, added);
+    await library.add(groupId || first!.groupId, added);
     return { ids, isGroup };
   } catch (error) {
     const problem = userMessage(error) ?? '导入失败，请检查 .qtm 文件是否有效';

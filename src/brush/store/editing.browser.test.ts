@@ -11,6 +11,7 @@ import { catalogRequests, importBrushes } from './catalogActions.ts';
 import { brushEditRequests as page, keepUnfinishedBrushes } from './editing.ts';
 import { BrushLibrary } from './library.ts';
 import { loadInitialBrush } from './pageRequests.ts';
+import { addBrush } from './testBrush.ts';
 
 const session: PageSession = { canvasId: 'canvas', sessionId: 'session' };
 const pen = 'export_硬笔_钢笔';
@@ -114,7 +115,7 @@ test('cancelling restores a brush, and leaves nothing of a new one', async () =>
 });
 
 test('a brush that another tab has deleted is stored again after editing', async () => {
-  const brushId = await library.add('pencil', '我的', { imagePNGData: picture() });
+  const brushId = await addBrush(library, 'pencil', '我的', { imagePNGData: picture() });
   await open({ brushId });
   await patch({ step: 0.5 });
   await library.remove(brushId);
@@ -123,7 +124,7 @@ test('a brush that another tab has deleted is stored again after editing', async
 });
 
 test('on a full device the brush stays unchanged, and can be saved later', async () => {
-  const brushId = await library.add('pencil', '我的', { imagePNGData: picture() });
+  const brushId = await addBrush(library, 'pencil', '我的', { imagePNGData: picture() });
   const before = await settingsOf(brushId);
   await open({ brushId });
   await page.applyBrushLibrarySelection({ ...session, kind: 'shape', mode: 'bytes', bytes: picture(20) });
@@ -149,7 +150,7 @@ test('an imported brush draws the same as the original, from plain and scrambled
     imgRotate: 0,
     step: 0.3,
   };
-  const brushId = await library.add('pencil', '我的', settings);
+  const brushId = await addBrush(library, 'pencil', '我的', settings);
   const original = (await library.find(brushId))!;
   const scrambled = await writeBrushDocument([original]);
   const { brushes } = await readBrushDocument(new Blob([scrambled]));
@@ -288,7 +289,7 @@ test("the menu refuses actions that don't fit the brush, and a deleted brush is 
       groupId: 'pencil',
       ...(brushId && { brushId }),
     });
-  const own = await library.add('pencil', '我的', {});
+  const own = await addBrush(library, 'pencil', '我的', {});
   expect(await act('delete', pen)).toEqual({ ok: false, error: '仅可删除本应用保存的自定义笔刷' });
   expect(await act('reset', own)).toEqual({ ok: false, error: '仅支持重置预设笔刷' });
   await open({ brushId: own });

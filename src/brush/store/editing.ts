@@ -268,7 +268,7 @@ async function store({
   const stored = isNew ? undefined : await library.find(brushId);
   if (!stored) {
     // It is new, or another tab has deleted it meanwhile.
-    await library.addAll(groupId, [{ brushId, title, settings }]);
+    await library.add(groupId, [{ brushId, title, settings }]);
     return;
   }
   const keys = new Set([...Object.keys(before), ...Object.keys(settings)]) as Set<keyof Brush>;

@@ -80,15 +80,8 @@ export class BrushLibrary {
     return Array.from({ length: count }, (_, i) => `Created_${last - count + 1 + i}`);
   }
 
-  /** Adds a brush at the front of a group, and returns its id. */
-  async add(groupId: string, title: string, settings: Brush): Promise<string> {
-    const [brushId] = (await this.newIds(1)) as [string];
-    await this.addAll(groupId, [{ brushId, title, settings }]);
-    return brushId;
-  }
-
   /** Adds all brushes at the front of a group, or none. The last one comes first. */
-  async addAll(groupId: string, brushes: readonly LibraryBrush[]): Promise<void> {
+  async add(groupId: string, brushes: readonly LibraryBrush[]): Promise<void> {
     const store = (filed: readonly Brush[]) =>
       this.#update((stored) => {
         const own = stored.userBrushesByGroupId;

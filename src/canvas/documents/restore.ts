@@ -27,7 +27,7 @@ interface LayerSnapshotEntry extends RestoredLayer {
 }
 
 /** A stored canvas as the drawing page receives it. */
-export interface CanvasRestorePayload extends RestoreDocument {
+interface CanvasRestorePayload extends RestoreDocument {
   readonly layers: readonly LayerSnapshotEntry[];
 }
 

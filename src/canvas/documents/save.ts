@@ -47,7 +47,7 @@ const failures = {
 
 type SaveErrorCode = keyof typeof failures;
 
-export type SaveReply =
+type SaveReply =
   | {
       readonly saved: true;
       /** Absolute. */

@@ -44,7 +44,7 @@ interface LastSnapshot {
 const lastSnapshots = new Map<string, LastSnapshot>();
 
 /** A layer and its picture at the time of the snapshot. */
-export interface SnapshotLayer {
+interface SnapshotLayer {
   readonly layer: LayerInfo;
   readonly png: LayerPng | undefined;
 }

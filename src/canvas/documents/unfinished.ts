@@ -11,7 +11,7 @@ const box = new StorageBox('unfinished_canvases');
  * `backup`: the layers may be newer than the last backup. `preview`: they may also be newer than the preview. `removal`:
  * the canvas's files are being deleted.
  */
-export type UnfinishedWork = 'backup' | 'preview' | 'removal';
+type UnfinishedWork = 'backup' | 'preview' | 'removal';
 
 export async function beginWork(canvasId: string, work: UnfinishedWork): Promise<void> {
   await box.update(canvasId, (noted) => (work === 'backup' ? (noted ?? work) : work));

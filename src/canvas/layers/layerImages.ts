@@ -66,7 +66,7 @@ export interface ImageOffset {
   readonly offsetY: number;
 }
 
-export interface ImagePlace extends ImageOffset, Size {}
+interface ImagePlace extends ImageOffset, Size {}
 
 /** PNG readers ignore this chunk. It comes right after the header, which always has the same length. */
 const offsetChunk = { name: 'plAc', at: 33, size: 20 };

@@ -8,7 +8,7 @@ import { usePage } from '../../ui/PageStackView.tsx';
 import styles from './CreationModePicker.module.css';
 
 /** Stored with the canvas. It decides how the AI panel starts. */
-export type CreationMode = 'manga_assistant' | 'atmosphere_painting';
+type CreationMode = 'manga_assistant' | 'atmosphere_painting';
 
 const modes: readonly { readonly mode: CreationMode; readonly label: string; readonly cover: string }[] = [
   { mode: 'manga_assistant', label: '漫画助手', cover: mangaCover },

@@ -32,8 +32,8 @@ export function usePanelPlace(drawing: Drawing): { readonly isBeside: boolean; r
 export function useIsForOtherScreen({ document: { canvasId } }: Drawing): boolean {
   const [isForOther, setIsForOther] = useState(false);
   useEffect(() => {
-    CanvasExternalApplySessionRegistry.sessionFor(canvasId).then(
-      (session) => setIsForOther(session !== undefined),
+    CanvasExternalApplySessionRegistry.editorFor(canvasId).then(
+      (editor) => setIsForOther(editor !== undefined),
       () => undefined,
     );
   }, [canvasId]);

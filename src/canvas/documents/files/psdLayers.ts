@@ -39,7 +39,7 @@ export type PsdLayerLook = Pick<
   'name' | 'isHidden' | 'isLocked' | 'isAlphaLocked' | 'opacity' | 'blendType' | 'clipMask'
 >;
 
-export interface PsdLayer {
+interface PsdLayer {
   readonly look: PsdLayerLook;
   readonly isPainted: boolean;
   /** The part inside the document. Undefined for an empty layer. */
@@ -84,7 +84,7 @@ const similarBlendCodes: Readonly<Partial<Record<BlendMode, number>>> = {
 const blendCodeOf = ({ blendMode = 'normal' }: Layer) =>
   blendCodes[blendMode] ?? similarBlendCodes[blendMode] ?? 0;
 
-export interface PsdContent {
+interface PsdContent {
   readonly size: Size;
   /** Bottom first. Unpack them once each, in this order, since some are cut to those below. */
   readonly layers: readonly PsdLayer[];

@@ -15,7 +15,7 @@ export interface PsdReading {
   readonly folder: string;
 }
 
-export interface ReadPsdLayer {
+interface ReadPsdLayer {
   readonly look: PsdLayerLook;
   /** Missing for an empty layer. `left` and `top` are positions in the document. */
   readonly picture?: {

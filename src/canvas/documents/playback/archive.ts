@@ -29,7 +29,7 @@ export const framePathOf = (root: string, frame: number) => joinPath(root, 'fram
 
 const mostFrames = 2 ** 30;
 
-export interface PlaybackAiEvent {
+interface PlaybackAiEvent {
   readonly type: 'loading' | 'result';
   readonly anchor: number;
   /** Absolute path. Every `result` has one. */
