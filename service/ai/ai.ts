@@ -4,7 +4,7 @@ import { preparePictureProcess } from '../pictureJobs.ts';
 import { badRequest, bodyOf, fileNotFound, ok, originOf, queryOf, Refusal } from '../reply.ts';
 import type { Family } from '../service.ts';
 import { readWorkflows, serverMaker } from './generationServer.ts';
-import { paint } from './localMaker.ts';
+import { localMaker } from './localMaker.ts';
 import { TaskProblem, Tasks, type Maker, type TaskAction } from './tasks.ts';
 import { localWorkflows } from './workflows.ts';
 
@@ -46,7 +46,7 @@ export const ai: Family = ({ store, users, uploads, sessions }, { members, guest
   const local = localWorkflows.filter(({ id }) => !isRemote(id));
   const workflows = [...local, ...remote.map(({ workflow }) => workflow)];
   const makers = new Map<string, Maker>([
-    ...local.map(({ id }) => [id, paint] as const),
+    ...local.map(({ id }) => [id, localMaker] as const),
     ...remote.map(({ workflow, template }) => [workflow.id, serverMaker(address!, template)] as const),
   ]);
   const tasks = new Tasks();

@@ -5,7 +5,7 @@ import { TaskProblem, type Maker } from './tasks.ts';
 const maxSeconds = 60;
 
 /** Makes pictures by arithmetic on this machine. */
-export const paint: Maker = async (job, _, signal) => {
+export const localMaker: Maker = async (job, _, signal) => {
   const painting = await runPictureJob('paint', job, { seconds: maxSeconds, signal }).catch(
     (error: unknown) => {
       throw error instanceof KilledJob ? new TaskProblem('图片无法处理，请换一张') : error;

@@ -3,7 +3,7 @@ import { cleanLines } from './pictures/cleanLines.ts';
 import { comicPage } from './pictures/comic.ts';
 import { flatColours } from './pictures/flatColours.ts';
 import { lightIn, moodGround, paintMood } from './pictures/mood.ts';
-import { isPainted, type Picture, type Size } from './pictures/planes.ts';
+import { colorAt, distance, isPainted, type Picture, type Size } from './pictures/planes.ts';
 import { takeColours, turnaroundSheet } from './pictures/references.ts';
 import { repair } from './pictures/repair.ts';
 import { TaskProblem, type Job } from './tasks.ts';
@@ -32,14 +32,22 @@ async function make(job: Job): Promise<Picture> {
   switch (workflowId) {
     case 'clean-lines':
       if (isPainted(picture)) throw new TaskProblem('画面已经上色，分不出线条。请先隐藏上色图层，只留下草稿');
-      return needsDrawing(picture) && cleanLines(picture, strength);
-    case 'flat-colours':
+      checkNotBlank(picture);
+      return cleanLines(picture, strength);
+    case 'flat-colours': {
       if (isPainted(picture)) {
         throw new TaskProblem('画面已经上色。请先隐藏上色图层，只留下线稿，再在要填色的地方点上几笔彩色');
       }
-      return needsDrawing(picture) && needsColours(flatColours(picture, strength), job);
+      checkNotBlank(picture);
+      const filled = flatColours(picture, strength);
+      if (!job.isLive && isClear(filled)) {
+        throw new TaskProblem('还没有可以铺开的颜色，请先在线稿里点上几笔彩色');
+      }
+      return filled;
+    }
     case 'manga':
-      return needsDrawing(picture) && comicPage(picture, strength);
+      checkNotBlank(picture);
+      return comicPage(picture, strength);
     case 'repair':
       if (!job.mask) throw new TaskProblem('请先用选区工具圈出要修补的地方');
       return repair(picture, await readMask(job.mask, picture), strength);
@@ -54,7 +62,8 @@ async function make(job: Job): Promise<Picture> {
         return turnaroundSheet(figures, job.size);
       }
       if (references.length === 0) throw new TaskProblem('请先添加参考图');
-      return needsDrawing(picture) && takeColours(picture, references, strength);
+      checkNotBlank(picture);
+      return takeColours(picture, references, strength);
     }
     case 'img2img-final-v1': {
       const light = lightIn(prompt);
@@ -67,27 +76,20 @@ async function make(job: Job): Promise<Picture> {
   }
 }
 
-function needsDrawing(picture: Picture): true {
+function checkNotBlank(picture: Picture): void {
   if (isBlank(picture)) throw new TaskProblem('画布还是空白的，请先画几笔');
+}
+
+/** Whether all pixels are transparent. */
+function isClear({ data }: Picture): boolean {
+  for (let at = 3; at < data.length; at += 4) if (data[at]) return false;
   return true;
 }
 
-function needsColours(picture: Picture, { isLive }: Job): Picture {
-  if (isLive) return picture;
-  for (let at = 3; at < picture.data.length; at += 4) if (picture.data[at]) return picture;
-  throw new TaskProblem('还没有可以铺开的颜色，请先在线稿里点上几笔彩色');
-}
-
-function isBlank({ data }: Picture): boolean {
-  for (let at = 4; at < data.length; at += 4) {
-    if (
-      Math.abs(data[at]! - data[0]!) +
-        Math.abs(data[at + 1]! - data[1]!) +
-        Math.abs(data[at + 2]! - data[2]!) >
-      24
-    ) {
-      return false;
-    }
+function isBlank(picture: Picture): boolean {
+  const first = colorAt(picture, 0);
+  for (let i = 1; i < picture.width * picture.height; i += 1) {
+    if (distance(colorAt(picture, i), first) > 24) return false;
   }
   return true;
 }

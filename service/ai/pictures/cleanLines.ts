@@ -160,11 +160,9 @@ function directions(
   reach: number,
 ): { readonly alongX: Plane; readonly alongY: Plane } {
   const half = { width: Math.ceil(width / 2), height: Math.ceil(height / 2) };
-  const [xx, xy, yy] = [0, 1, 2].map(() => new Float32Array(half.width * half.height)) as [
-    Plane,
-    Plane,
-    Plane,
-  ];
+  const xx = new Float32Array(half.width * half.height);
+  const xy = new Float32Array(xx.length);
+  const yy = new Float32Array(xx.length);
   for (let y = 1; y < height - 1; y += 1) {
     for (let x = 1, i = y * width + 1; x < width - 1; x += 1, i += 1) {
       const dx = plane[i + 1]! - plane[i - 1]!;
@@ -176,11 +174,8 @@ function directions(
     }
   }
   const near = Math.max(1, Math.round(reach / 3));
-  const [a, b, c] = [xx, xy, yy].map((part) => mean(mean(part, half, near), half, near)) as [
-    Plane,
-    Plane,
-    Plane,
-  ];
+  const smooth = (part: Plane) => mean(mean(part, half, near), half, near);
+  const [a, b, c] = [smooth(xx), smooth(xy), smooth(yy)];
   for (let i = 0; i < a.length; i += 1) {
     const angle = Math.atan2(2 * b[i]!, a[i]! - c[i]!) / 2 + Math.PI / 2;
     xx[i] = Math.cos(angle);

@@ -2,6 +2,7 @@ import { cleanLines } from './cleanLines.ts';
 import {
   clamp,
   clearPicture,
+  colorAt,
   commonest,
   distance,
   distances,
@@ -87,14 +88,9 @@ function fillShapes(drawing: Picture, strength: number, shade?: Plane): Picture 
     if (ink[i] === 0 && !shade) words[i] = whole[owner - 1]!;
     else paint(i, dabs[owner - 1]!.color);
   }
-  const colorAt = (i: number): Rgb => [
-    drawing.data[i * 4]!,
-    drawing.data[i * 4 + 1]!,
-    drawing.data[i * 4 + 2]!,
-  ];
   for (const { pixels } of spilled) {
     // Includes its soft edge.
-    const isEdge = (i: number) => !isLine[i] && !owners[i] && distance(colorAt(i), paper) > 4;
+    const isEdge = (i: number) => !isLine[i] && !owners[i] && distance(colorAt(drawing, i), paper) > 4;
     for (const i of grow(drawing, pixels, Math.ceil(8 * scale), isEdge)) if (!owners[i]) paint(i, paper);
   }
   return result;
@@ -125,7 +121,7 @@ function redraw(sketch: Picture): { readonly redrawn: Picture; readonly shade: P
   const paper = commonest(sketch, (i) => lowest(sketch.data, i) > 60) ?? white;
   const isDab = new Uint8Array(width * height);
   for (let i = 0; i < isDab.length; i += 1) {
-    const color: Rgb = [sketch.data[i * 4]!, sketch.data[i * 4 + 1]!, sketch.data[i * 4 + 2]!];
+    const color = colorAt(sketch, i);
     const tone = Math.max(...color) / Math.max(...paper);
     if (distance(color, [tone * paper[0], tone * paper[1], tone * paper[2]]) > 40) isDab[i] = 1;
   }
@@ -281,12 +277,9 @@ function addThickLines(ink: Plane, light: Plane, paper: Plane, drawing: Picture,
 function findDabs(drawing: Picture, paper: Rgb, space: Plane, scale: number): Dab[] {
   const { data, width } = drawing;
   const differs = (i: number, color: Rgb, tolerance: number) =>
-    Math.abs(data[i * 4]! - color[0]) +
-      Math.abs(data[i * 4 + 1]! - color[1]) +
-      Math.abs(data[i * 4 + 2]! - color[2]) >
-    tolerance;
+    distance(colorAt(drawing, i), color) > tolerance;
   const isCalm = (i: number) => {
-    const color: Rgb = [data[i * 4]!, data[i * 4 + 1]!, data[i * 4 + 2]!];
+    const color = colorAt(drawing, i);
     return ![-2, 2, -2 * width, 2 * width].some(
       (step) => data[(i + step) * 4] !== undefined && differs(i + step, color, 44),
     );
@@ -301,7 +294,7 @@ function findDabs(drawing: Picture, paper: Rgb, space: Plane, scale: number): Da
       const kept = pixels.slice();
       dabs.push({ color: commonest(drawing, undefined, kept)!, pixels: kept });
     },
-    (from, to) => !differs(to, [data[from * 4]!, data[from * 4 + 1]!, data[from * 4 + 2]!], 30),
+    (from, to) => !differs(to, colorAt(drawing, from), 30),
   );
   return dabs;
 }

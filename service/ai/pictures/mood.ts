@@ -119,7 +119,7 @@ function smoothAreas(picture: Picture, reach: number): Picture {
       picture,
       reach,
     ),
-  ) as [Plane, Plane, Plane];
+  );
   const data = new Uint8ClampedArray(own.length);
   for (let i = 0, at = 0; i < calmest.length; i += 1, at += 4) {
     let most = 0;

@@ -256,22 +256,28 @@ function enlarge(plane: Plane, from: Size, to: Size): Plane {
   return result;
 }
 
+export const colorAt = ({ data }: Picture, i: number): Rgb => [
+  data[i * 4]!,
+  data[i * 4 + 1]!,
+  data[i * 4 + 2]!,
+];
+
 export const distance = (a: Rgb, b: Rgb) =>
   Math.abs(a[0] - b[0]) + Math.abs(a[1] - b[1]) + Math.abs(a[2] - b[2]);
 
 /** The most frequent colour, give or take. */
 export function commonest(
-  { data }: Picture,
+  picture: Picture,
   isMeant: (i: number) => boolean = () => true,
   pixels?: Int32Array,
 ): Rgb | undefined {
   const sums = new Map<number, [count: number, red: number, green: number, blue: number]>();
-  const count = pixels?.length ?? data.length / 4;
+  const count = pixels?.length ?? picture.width * picture.height;
   const step = Math.max(1, Math.floor(count / 20_000));
   for (let n = 0; n < count; n += step) {
     const i = pixels?.[n] ?? n;
     if (!isMeant(i)) continue;
-    const [red, green, blue] = [data[i * 4]!, data[i * 4 + 1]!, data[i * 4 + 2]!];
+    const [red, green, blue] = colorAt(picture, i);
     const key = ((red >> 4) << 8) | ((green >> 4) << 4) | (blue >> 4);
     const sum = sums.get(key) ?? [0, 0, 0, 0];
     sums.set(key, [sum[0] + 1, sum[1] + red, sum[2] + green, sum[3] + blue]);
@@ -301,19 +307,19 @@ function hasManyGreys(picture: Picture): boolean {
 }
 
 function hasManyColors(picture: Picture): boolean {
-  const { data, width } = picture;
+  const { width, height } = picture;
   const paper = commonest(picture)!;
   const near = Math.max(1, Math.round(8 * scaleOf(picture)));
-  const colorAt = (at: number): Rgb => [data[at]!, data[at + 1]!, data[at + 2]!];
   let [strokes, seen] = [0, 0];
-  for (let at = 0; at < data.length; at += 28) {
+  for (let i = 0; i < width * height; i += 7) {
     seen += 1;
-    const color = colorAt(at);
+    const color = colorAt(picture, i);
     // Paper in a shadow has the same hue, and so have pencil and ink.
     const shade = Math.max(...color) / Math.max(1, ...paper);
     if (distance(color, [shade * paper[0], shade * paper[1], shade * paper[2]]) <= 40) continue;
-    const next = [at + 4 * near, at + 4 * near * width];
-    if (next.some((other) => other < data.length && distance(color, colorAt(other)) > 60)) strokes += 1;
+    const next = [i + near, i + near * width];
+    if (next.some((other) => other < width * height && distance(color, colorAt(picture, other)) > 60))
+      strokes += 1;
   }
   return strokes > 0.1 * seen;
 }

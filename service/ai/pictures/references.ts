@@ -1,4 +1,13 @@
-import { brightness, clamp, clearPicture, smoothStep, type Picture, type Size } from './planes.ts';
+import {
+  brightness,
+  clamp,
+  clearPicture,
+  colorAt,
+  distance,
+  smoothStep,
+  type Picture,
+  type Size,
+} from './planes.ts';
 
 type Triple = [number, number, number];
 
@@ -109,10 +118,8 @@ function place(figure: Size, room: Size, margin: number): Place {
 function cutOut(picture: Picture): Picture {
   const { width, height } = picture;
   const data = picture.data.slice();
-  const [red, green, blue] = [data[0]!, data[1]!, data[2]!];
-  const isBackground = (i: number) =>
-    Math.abs(data[i * 4]! - red) + Math.abs(data[i * 4 + 1]! - green) + Math.abs(data[i * 4 + 2]! - blue) <
-    42;
+  const background = colorAt(picture, 0);
+  const isBackground = (i: number) => distance(colorAt(picture, i), background) < 42;
   const waiting: number[] = [];
   for (let x = 0; x < width; x += 1) waiting.push(x, (height - 1) * width + x);
   for (let y = 0; y < height; y += 1) waiting.push(y * width, y * width + width - 1);
