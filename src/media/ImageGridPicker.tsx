@@ -3,7 +3,7 @@ import { AppCachedImage } from '../ui/AppImage.tsx';
 import { tellStillPictures } from './animations.ts';
 import { openImageViewer } from './imageViewer.ts';
 import styles from './ImageGridPicker.module.css';
-import { pickImages } from './pickMedia.ts';
+import { pickImages, readableImages } from './pickMedia.ts';
 
 interface ImageGridPickerProps {
   /** Paths of files on the device. */
@@ -15,7 +15,7 @@ interface ImageGridPickerProps {
 /** Adds and removes a form's pictures. */
 export function ImageGridPicker({ images, maxCount, onChange }: ImageGridPickerProps) {
   const add = async () => {
-    const picked = await pickImages(maxCount - images.length);
+    const picked = await readableImages(await pickImages(maxCount - images.length));
     if (picked.length === 0) return;
     onChange([...new Set([...images, ...picked])].slice(0, maxCount));
     void tellStillPictures(picked);

@@ -1,4 +1,4 @@
-import { openTemporaryFolder } from '../core/files.ts';
+import { openTemporaryFolder, readFile } from '../core/files.ts';
 import { gallery, type PickedFile } from '../core/host/gallery.ts';
 import { showUploadSourceSheet } from '../ui/dialogs.tsx';
 import { showLoading } from '../ui/loading.tsx';
@@ -56,6 +56,20 @@ export async function openAlbum(
 /** Lets the user choose pictures from the album. Resolves to their paths. */
 export async function pickImages(maxCount: number): Promise<readonly string[]> {
   return (await pickFromAlbum(maxCount)).map(({ path }) => path);
+}
+
+/** Drops damaged pictures, and tells the user. The form that they belong to could never be sent. */
+export async function readableImages(paths: readonly string[]): Promise<readonly string[]> {
+  const readable: string[] = [];
+  // One by one: decoded photos are large.
+  for (const path of paths) {
+    const file = await readFile(path);
+    const picture = file && (await createImageBitmap(file).catch(() => undefined));
+    if (picture) readable.push(path);
+    picture?.close();
+  }
+  if (readable.length < paths.length) showOverlayToast('已跳过无法读取的图片');
+  return readable;
 }
 
 /** Lets the user choose pictures from the studio or the album. Resolves to their paths. */

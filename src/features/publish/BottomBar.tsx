@@ -62,7 +62,7 @@ export function KeyboardToolbar() {
   const keepFocus = (event: PointerEvent | React.MouseEvent) => event.preventDefault();
   return (
     <div className={styles.toolbar} onMouseDown={keepFocus}>
-      {typedTag === undefined ? <TagSectionRow /> : <HashtagSuggestionPanel typed={typedTag} />}
+      {typedTag ? <HashtagSuggestionPanel {...typedTag} /> : <TagSectionRow />}
       <div className={styles.tools}>
         <button className={styles.image} aria-label="添加图片" onClick={() => void addEditorImages()}>
           <MdOutlineImage />

@@ -4,11 +4,12 @@ import { render } from 'vitest-browser-react';
 import { signInByPhone } from '../../account/testPerson.ts';
 import { DraftStorage, emptyPost, toDraftPayload } from '../../community/works/post.ts';
 import { pages } from '../../core/navigation.ts';
+import { wait } from '../../core/wait.ts';
 import '../../data/testService.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import { offerGhostDraftRecovery } from './unfinished.tsx';
 
-test('the post survives when other pages replace the dialog, and is deleted when the user gives it up', async () => {
+test('the post survives when other pages replace the dialog, and is deleted only when the user gives it up on purpose', async () => {
   await signInByPhone();
   const draft = (await DraftStorage.open())!;
   draft.write(toDraftPayload({ ...emptyPost, title: '晚风' }));
@@ -22,10 +23,18 @@ test('the post survives when other pages replace the dialog, and is deleted when
   pages.replaceAll({ content: null }, '');
   await asked;
 
-  const askedAgain = offerGhostDraftRecovery();
-  await expect.element(question).toBeVisible();
-  await screen.getByRole('button', { name: '放弃' }).click();
-  await askedAgain;
-  expect(await DraftStorage.takeUnfinished()).toEqual([]);
-  expect(await DraftStorage.list()).toEqual([]);
+  const giveUp = async (afterMs: number) => {
+    const askedAgain = offerGhostDraftRecovery();
+    await expect.element(question).toBeVisible();
+    await wait(afterMs);
+    await screen.getByRole('button', { name: '放弃' }).click();
+    await askedAgain;
+    return [await DraftStorage.takeUnfinished(), await DraftStorage.list()].map(({ length }) => length);
+  };
+  // The dialog has just opened below a finger that was tapping something else.
+  expect(await giveUp(0)).toEqual([0, 1]);
+  const again = (await DraftStorage.open())!;
+  again.write(toDraftPayload({ ...emptyPost, title: '晚霞' }));
+  await again.leave();
+  expect(await giveUp(1000)).toEqual([0, 1]);
 });

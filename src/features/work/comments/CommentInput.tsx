@@ -4,7 +4,7 @@ import { guardCommunityAction } from '../../../account/guards.ts';
 import { container } from '../../../core/state.ts';
 import { tellStillPictures } from '../../../media/animations.ts';
 import { usePersistedForm } from '../../../media/persistedForm.ts';
-import { chooseImages } from '../../../media/pickMedia.ts';
+import { chooseImages, readableImages } from '../../../media/pickMedia.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { showSheet } from '../../../ui/dialogs.tsx';
@@ -74,7 +74,7 @@ function CommentInputBar({ workId, target, answered }: CommentInputBarProps) {
       showOverlayToast('最多只能选择3张图片');
       return;
     }
-    const chosen = await chooseImages(room);
+    const chosen = await readableImages(await chooseImages(room));
     if (!page.isOpen) return;
     setImages([...images, ...chosen].slice(0, maxImages));
     void tellStillPictures(chosen);
