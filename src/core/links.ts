@@ -78,17 +78,23 @@ function isRolePath(path: string): boolean {
   );
 }
 
-const outsidePaths = new Set(
-  '/ /composition /message /message/like /message/favorite /message/comment /message/follow /role-rank /search'.split(
-    ' ',
-  ),
-);
+const outsidePaths: readonly string[] = [
+  '/',
+  '/composition',
+  '/message',
+  '/message/like',
+  '/message/favorite',
+  '/message/comment',
+  '/message/follow',
+  '/role-rank',
+  '/search',
+];
 
 /** Whether a location from outside, such as a push message, may be opened as it is. */
 export function isAllowedFromOutside(location: string): boolean {
   const link = readLink(location);
   if (!link || link.scheme !== '' || !/^\/(?!\/)/.test(link.path)) return false;
-  if (outsidePaths.has(link.path) || isRolePath(link.path)) return true;
+  if (outsidePaths.includes(link.path) || isRolePath(link.path)) return true;
   const [first = '', second = '', ...rest] = segments(link.path);
   if (second === '' || second === '.' || second === '..' || rest.length > 0) return false;
   return first === 'user-profile' ? /^0*[1-9]\d*$/.test(second) : first === 'work-detail' || first === 'tag';

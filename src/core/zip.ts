@@ -48,28 +48,31 @@ export async function openZip(file: Blob): Promise<ReadonlyMap<string, ZipEntry>
   let sum = 0;
   for (let i = 0, at = 0; i < count; i += 1) {
     if (at + 46 > size || list.getUint32(at, true) !== entryMark) throw damaged();
-    const [flags, method] = [list.getUint16(at + 8, true), list.getUint16(at + 10, true)];
-    const [sumOfBytes, packedSize, fullSize] = [16, 20, 24].map((field) => list.getUint32(at + field, true));
-    const [nameLength, extraLength, commentLength] = [28, 30, 32].map((field) =>
-      list.getUint16(at + field, true),
-    );
+    const flags = list.getUint16(at + 8, true);
+    const method = list.getUint16(at + 10, true);
+    const sumOfBytes = list.getUint32(at + 16, true);
+    const packedSize = list.getUint32(at + 20, true);
+    const fullSize = list.getUint32(at + 24, true);
+    const nameLength = list.getUint16(at + 28, true);
+    const extraLength = list.getUint16(at + 30, true);
+    const commentLength = list.getUint16(at + 32, true);
     const place = list.getUint32(at + 42, true);
-    if (at + 46 + nameLength! > size) throw damaged();
+    if (at + 46 + nameLength > size) throw damaged();
     const name = new TextDecoder().decode(new Uint8Array(list.buffer, at + 46, nameLength));
-    at += 46 + nameLength! + extraLength! + commentLength!;
+    at += 46 + nameLength + extraLength + commentLength;
     if (name.endsWith('/')) continue;
     if (flags & 1) throw new Problem('文件已加密，无法导入');
-    sum += fullSize!;
-    if (fullSize! > maxEntrySize || sum > maxTotalSize) throw tooLarge();
-    if ((method !== 0 && method !== 8) || fullSize! > (packedSize! + 1) * maxRatio) throw damaged();
+    sum += fullSize;
+    if (fullSize > maxEntrySize || sum > maxTotalSize) throw tooLarge();
+    if ((method !== 0 && method !== 8) || fullSize > (packedSize + 1) * maxRatio) throw damaged();
     entries.set(name, {
-      size: fullSize!,
+      size: fullSize,
       read: async () => {
         const head = await viewOf(file.slice(place, place + 30));
         if (head.byteLength < 30 || head.getUint32(0, true) !== contentMark) throw damaged();
         const from = place + 30 + head.getUint16(26, true) + head.getUint16(28, true);
-        const packed = new Uint8Array(await file.slice(from, from + packedSize!).arrayBuffer());
-        const bytes = method === 0 ? packed : inflate(packed, fullSize!);
+        const packed = new Uint8Array(await file.slice(from, from + packedSize).arrayBuffer());
+        const bytes = method === 0 ? packed : inflate(packed, fullSize);
         if (bytes.length !== fullSize || checksum(bytes) !== sumOfBytes) throw damaged();
         return bytes;
       },

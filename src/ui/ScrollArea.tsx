@@ -64,7 +64,7 @@ const mouseSlop = 8;
 
 type PullPhase = 'resting' | 'pulling' | 'refreshing' | 'settling';
 
-interface Point {
+interface ScreenPoint {
   readonly clientX: number;
   readonly clientY: number;
 }
@@ -86,7 +86,7 @@ function usePullToRefresh(scroller: HTMLElement | null, onRefresh: ScrollAreaPro
     if (!area || !canRefresh) return undefined;
     const stop = new AbortController();
     const { signal } = stop;
-    let start: Point | undefined;
+    let start: ScreenPoint | undefined;
     let pull = 0;
     let isBusy = false;
 
@@ -95,11 +95,11 @@ function usePullToRefresh(scroller: HTMLElement | null, onRefresh: ScrollAreaPro
       area.style.setProperty('--pull', `${distance}px`);
       area.style.setProperty('--pulled', String(Math.min(1, distance / refreshTrigger)));
     };
-    const begin = (point: Point) => {
+    const begin = (point: ScreenPoint) => {
       start = isBusy || scroller.scrollTop > 0 ? undefined : point;
     };
     /** Returns whether this is a pull, so that the browser must not scroll. */
-    const move = (point: Point): boolean => {
+    const move = (point: ScreenPoint): boolean => {
       if (!start) return false;
       const down = point.clientY - start.clientY;
       if (pull === 0) {

@@ -84,7 +84,10 @@ class PeopleCalls extends BaseRepository {
   }
 
   async hasBlocked(targetUserId: number) {
-    const parse = (data: unknown) => [true, 1].includes(asJsonMap(data)?.iBlockedHim as true);
+    const parse = (data: unknown) => {
+      const answer = asJsonMap(data)?.iBlockedHim;
+      return answer === true || answer === 1;
+    };
     return this.get(`${blacklist}/relation`, parse, { targetUserId });
   }
 

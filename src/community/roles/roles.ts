@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { asJsonMap, type JsonMap } from '../../core/json.ts';
+import { mapsIn, type JsonMap } from '../../core/json.ts';
 import { asyncProvider } from '../../core/state.ts';
 import { BaseRepository, type ApiResult, type CursorPage, type Paging } from '../../data/repository.ts';
 import { flag, integer, listOf, optionalText, requiredInteger, text } from '../../data/schema.ts';
@@ -168,10 +168,8 @@ const readRole = (data: unknown) => parseRole(v.parse(v.object({ role: v.unknown
 /** Skips entries that aren't roles. */
 export function readLikedRoles(data: unknown): CursorPage<RoleListItem> {
   const reply = v.parse(v.object({ roles: v.unknown(), nextCursor: integer }), data);
-  const given: readonly unknown[] = Array.isArray(reply.roles) ? reply.roles : [];
-  const items = given.map(asJsonMap).filter((role) => role !== undefined);
   return {
-    items: items.map((role) => parseRole({ liked: true, ...role })),
+    items: mapsIn(reply.roles).map((role) => parseRole({ liked: true, ...role })),
     nextCursor: reply.nextCursor,
     body: {},
   };
