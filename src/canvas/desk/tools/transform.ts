@@ -98,7 +98,7 @@ class CanvasWarp extends Controller<Transform | undefined> {
 
 export const transformOf = perDrawing('drawingTransform', (drawing) => new CanvasWarp(drawing));
 
-/** Applies a transform in progress. Call this before something that concerns the whole drawing. */
+/** Applies a transform in progress. For buttons and panels that start other work on the drawing. */
 export function endTransform({ toolbox }: Pick<Drawing, 'toolbox'>): void {
   for (const tool of ['transform', 'pickLayer']) container.controller(toolbox).deselectTool(tool);
 }
