@@ -27,7 +27,6 @@ const basicColors: readonly (readonly [Argb, string])[] = [
   [0xff8e24aa, '紫色'],
   [0xffe91e63, '玫红色'],
 ];
-const mostRecent = 18;
 
 interface ColorPanelProps {
   readonly color: Argb;
@@ -82,9 +81,7 @@ export function ColorPanel({ color, recentColors, onChange, onPick, ...panel }: 
             <>
               <h3>最近颜色</h3>
               <div className={styles.palette}>
-                {recentColors
-                  .slice(0, mostRecent)
-                  .map((recent) => tile([recent, `最近颜色 ${formatCssColor(recent)}`]))}
+                {recentColors.map((recent) => tile([recent, `最近颜色 ${formatCssColor(recent)}`]))}
               </div>
             </>
           )}

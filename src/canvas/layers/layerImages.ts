@@ -1,6 +1,7 @@
 import { isPlainName, readBytes, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
+import { pngSignature } from '../../core/pixels/isPng.ts';
 import { isIntactPng, pngChunk } from '../../core/pixels/png.ts';
 import type { LayerInfo } from './layerRecord.ts';
 import { changeLayers, loadCanvasLayers } from './layerStore.ts';
@@ -32,7 +33,6 @@ export interface LayerPng extends Size {
   readonly path: string;
 }
 
-const signature = [137, 80, 78, 71, 13, 10, 26, 10];
 const ending = [0, 0, 0, 0, 73, 69, 78, 68];
 
 /** Resolves to undefined for a missing or truncated file. Reads only the first and the last bytes. */
@@ -44,7 +44,7 @@ export async function validateLayerPng(path: string): Promise<LayerPng | undefin
   );
   const begins = (view: DataView, bytes: readonly number[]) =>
     bytes.every((byte, i) => view.getUint8(i) === byte);
-  if (!begins(head!, signature) || !begins(tail!, ending)) return undefined;
+  if (!begins(head!, pngSignature) || !begins(tail!, ending)) return undefined;
   const width = head!.getUint32(16);
   const height = head!.getUint32(20);
   return width > 0 && height > 0 ? { path, width, height } : undefined;

@@ -1,15 +1,11 @@
 import { goToLocation, openLocation, pageLink, routeLocation } from '../../core/navigation.ts';
+import type { Size } from '../../core/pixels/geometry.ts';
 
-interface CanvasSize {
-  readonly width: number;
-  readonly height: number;
-}
-
-export interface WantedCanvas extends CanvasSize {
+export interface WantedCanvas extends Size {
   readonly name: string;
 }
 
-interface CreatedCanvas extends CanvasSize {
+interface CreatedCanvas extends Size {
   readonly id: string;
 }
 

@@ -1,5 +1,5 @@
 import { listenToPageNotices } from '../../core/drawing/pageMessages.ts';
-import { type DrawingPageRequests, type PageNotices } from '../../core/host/drawingPage.ts';
+import type { DrawingPageRequests, PageNotices } from '../../core/host/drawingPage.ts';
 import type { PageSession } from '../../core/host/drawingPage/session.ts';
 import type { DeskApp } from '../desk/app.ts';
 import type { NativeAiBusinessBridge } from '../opening/bridge.ts';

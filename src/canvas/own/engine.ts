@@ -2,7 +2,7 @@ import { drawPreview } from '../../brush/model/previews.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { readBytes } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
-import type { Point, Rect, Size } from '../../core/pixels/geometry.ts';
+import type { Point, Size } from '../../core/pixels/geometry.ts';
 import type { Matrix3 } from '../../core/pixels/matrix.ts';
 import { readPicture } from '../../core/pixels/png.ts';
 import { platformViews } from '../../core/host/platformViews.ts';
@@ -11,13 +11,14 @@ import type { EngineNotice } from '../../core/host/engine/notices.ts';
 import { LegacySdkChannel as sdk } from '../../engine/legacy.ts';
 import { ZenvaBrushDrawMode } from '../../engine/plugin.ts';
 import { CanvasTransformChannel } from '../../engine/viewport.ts';
-import { spreadColor } from '../../core/drawing/colorDrop.ts';
 import type { Color, DragStage, DrawingEngine, EngineEvent, Recording } from '../../core/drawing/engine.ts';
 import { Viewport } from '../desk/viewport.ts';
+import { Fills } from './fills.ts';
 import { listenForGestures } from './fingerGestures.ts';
 import { createLayers, prepareAgain, waitUntilBound } from './opening.ts';
 import { DocumentReader } from './reader.ts';
 import { selectionShapes } from './selectionShapes.ts';
+import { Transforms } from './transforms.ts';
 import { ViewMover } from './viewMover.ts';
 
 type Tools = DrawingEngine['tools'];
@@ -30,6 +31,8 @@ export class ChannelEngine implements DrawingEngine {
   readonly #stops: readonly (() => void)[];
   readonly #mover: ViewMover;
   readonly #reader: DocumentReader;
+  readonly #fills: Fills;
+  readonly #transforms = new Transforms();
   #shown: Viewport | undefined;
   #element: HTMLElement | undefined;
   /** All layers are loaded. */
@@ -39,19 +42,14 @@ export class ChannelEngine implements DrawingEngine {
   /** The engine opens a document only once it has a view. */
   readonly #attached: Promise<void>;
   #settleAttached!: { readonly resolve: () => void; readonly reject: (reason: Error) => void };
-  #movedLayers: readonly number[] = [];
   #color: Color | undefined;
   #isWarping = false;
-  #warping: Promise<void> | undefined;
-  #newestMatrix: Matrix3 | undefined;
-  #filling: Promise<void> | undefined;
-  /** The fill that shows how its colour spreads. */
-  #spreading: object | undefined;
 
   constructor(size: Size) {
     this.#size = size;
     this.#mover = new ViewMover(size);
     this.#reader = new DocumentReader(size, this.#canvas);
+    this.#fills = new Fills(size, this.#reader, (place) => this.#toScreen(place));
     this.#attached = new Promise((resolve, reject) => (this.#settleAttached = { resolve, reject }));
     this.#attached.catch(() => undefined);
     this.#stops = [
@@ -192,18 +190,8 @@ export class ChannelEngine implements DrawingEngine {
     move: (from: Point, to: Point, factor: number, turn: number) => this.#mover.move(from, to, factor, turn),
     holdTaps: (holdsTaps: boolean) => this.#canvas.setPanelDismissGestureEnabled(holdsTaps),
     renew: () => this.#canvas.requestDisplayRefresh(),
-    transform: (matrix: Matrix3, stage: DragStage) => (this.#warping = this.#warp(matrix, stage)),
+    transform: (matrix: Matrix3, stage: DragStage) => this.#transforms.change(matrix, stage),
   };
-
-  async #warp(matrix: Matrix3, stage: DragStage): Promise<void> {
-    const last = this.#warping;
-    this.#newestMatrix = matrix;
-    await last?.catch(() => undefined);
-    // While the engine was busy, the finger has moved on.
-    if (stage === 'move' && matrix !== this.#newestMatrix) return;
-    const [a, b, c, d, e, f, g, h, i] = matrix;
-    await sdk.warpOnLayers(this.#movedLayers, [a, d, 0, g, b, e, 0, h, 0, 0, 1, 0, c, f, 0, i], stage);
-  }
 
   readonly tools: Tools = {
     document: {
@@ -230,11 +218,11 @@ export class ChannelEngine implements DrawingEngine {
       snapshot: () => this.#reader.snapshot(),
       save: (...request) => this.#reader.save(...request),
       undo: async () => {
-        await this.#finishFills();
+        await this.#fills.finish();
         await sdk.undo();
       },
       redo: async () => {
-        await this.#finishFills();
+        await this.#fills.finish();
         await sdk.redo();
       },
       workImage: (width, height) => this.#reader.workImage({ width, height }),
@@ -314,40 +302,8 @@ export class ChannelEngine implements DrawingEngine {
       toNewLayer: async (layerId, cuts) =>
         this.#reader.inheritAi(layerId, await sdk.copySelectionRegion(layerId, !cuts)),
     },
-    warp: {
-      begin: async (layerIds) => {
-        this.#movedLayers = layerIds;
-        const [left, top, width, height] = (await sdk.startWarpOnLayers(layerIds)) ?? [];
-        return height === undefined ? undefined : ({ left, top, width, height } as Rect);
-      },
-      finish: async (keeps) => {
-        await this.#warping?.catch(() => undefined);
-        await sdk.stopWarpOnLayers(this.#movedLayers, keeps);
-      },
-    },
-    fill: {
-      drop: async (x, y, color) => {
-        // The last drop may still be filling, but this one is for the layer that is active now.
-        const target = this.tools.document.snapshot();
-        const last = this.#finishFills();
-        const drop = {};
-        this.#spreading = drop;
-        this.#filling = (async () => {
-          const { activeId: lid, layers } = await target;
-          await last;
-          const cross = !layers.find(({ layer }) => layer.id === lid)?.bounds;
-          const fill = (extension: number) => {
-            const place = this.#toScreen({ x, y });
-            return sdk.floodfillAtPoint(place.x, place.y, color, { tolerance: 32, extension, lid, cross });
-          };
-          await sdk.openFloodfillPreview();
-          const show = (growth: number) => this.#spreading === drop && fill(growth);
-          await spreadColor(this.#size, show).finally(() => sdk.closeFloodfillPreview());
-          await fill(0);
-        })();
-        return this.#filling;
-      },
-    },
+    warp: this.#transforms,
+    fill: { drop: (x, y, color) => this.#fills.drop(x, y, color) },
     playback: {
       // Not awaited: the engine answers only when the canvas can be drawn on, which is later.
       setFolder: async (path) => this.#later(this.#canvas.setCompositionPlaybackArchiveDirectory(path)),
@@ -370,12 +326,6 @@ export class ChannelEngine implements DrawingEngine {
     },
   };
 
-  /** A fill counts at once, though its colour spreads for a moment. */
-  async #finishFills(): Promise<void> {
-    this.#spreading = undefined;
-    await this.#filling?.catch(() => undefined);
-  }
-
   #later(work: Promise<void>): void {
     work.catch((error: unknown) => AppLogger.error('[画布][ChannelEngine] 作品回放未能开启', error));
   }
@@ -390,7 +340,7 @@ export class ChannelEngine implements DrawingEngine {
   }
 }
 
-/** Nothing for notices that the desk has no use for. */
+/** Undefined for notices that the desk doesn't need. */
 function eventOf(notice: EngineNotice): EngineEvent | undefined {
   switch (notice.type) {
     case 'nativeViewCreated':

@@ -1,3 +1,6 @@
+/** The first bytes of every PNG file. */
+export const pngSignature = [137, 80, 78, 71, 13, 10, 26, 10];
+
 export function isPngBytes(bytes: Uint8Array): boolean {
-  return bytes.length > 15 && [0x89, 0x50, 0x4e, 0x47].every((byte, index) => bytes[index] === byte);
+  return bytes.length > 15 && pngSignature.every((byte, i) => bytes[i] === byte);
 }

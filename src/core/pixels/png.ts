@@ -1,6 +1,7 @@
 import { unzlibSync } from 'fflate';
 import { checksum } from '../checksum.ts';
 import type { Pixels } from './geometry.ts';
+import { isPngBytes, pngSignature } from './isPng.ts';
 import { PixelPacker, unpackPixels } from './pack.ts';
 import { wordsOf } from './surface.ts';
 
@@ -8,7 +9,6 @@ import { wordsOf } from './surface.ts';
  * Lossless PNG. The browser's encoder needs a canvas, which premultiplies colours and so loses precision where paint is
  * almost transparent.
  */
-const signature = [137, 80, 78, 71, 13, 10, 26, 10];
 const samplesOf: Readonly<Record<number, number>> = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 };
 
 export function writePng(pixels: Pixels): Uint8Array<ArrayBuffer> {
@@ -38,14 +38,14 @@ export class PngWriter {
   }
 
   finish(): Uint8Array<ArrayBuffer> {
-    const start = signature.length + frame + headerSize;
+    const start = pngSignature.length + frame + headerSize;
     const png = this.#packer.finish(start + 8, 4 + frame);
     const view = new DataView(png.buffer);
-    png.set(signature);
-    view.setUint32(signature.length + 8, this.#width);
-    view.setUint32(signature.length + 12, this.#height);
-    png.set([8, 6], signature.length + 16);
-    framePart(png, signature.length, headerSize, 'IHDR');
+    png.set(pngSignature);
+    view.setUint32(pngSignature.length + 8, this.#width);
+    view.setUint32(pngSignature.length + 12, this.#height);
+    png.set([8, 6], pngSignature.length + 16);
+    framePart(png, pngSignature.length, headerSize, 'IHDR');
     framePart(png, start, png.length - start - 2 * frame, 'IDAT');
     framePart(png, png.length - frame, 0, 'IEND');
     return png;
@@ -71,8 +71,8 @@ export function pngChunk(name: string, content: Uint8Array): Uint8Array<ArrayBuf
 /** Whether every byte is as it was written: each chunk has a checksum. */
 export function isIntactPng(png: Uint8Array): boolean {
   const view = new DataView(png.buffer, png.byteOffset, png.byteLength);
-  if (signature.some((byte, i) => png[i] !== byte)) return false;
-  for (let at = signature.length; at + frame <= png.length;) {
+  if (!isPngBytes(png)) return false;
+  for (let at = pngSignature.length; at + frame <= png.length;) {
     const end = at + 8 + view.getUint32(at);
     if (end + 4 > png.length || checksum(png.subarray(at + 4, end)) !== view.getUint32(end)) return false;
     at = end + 4;
@@ -83,7 +83,7 @@ export function isIntactPng(png: Uint8Array): boolean {
 
 /** Undefined for rare kinds, which the browser has to read: interlaced, or not 8 bits per channel. */
 export function readPng(png: Uint8Array): Pixels | undefined {
-  if (signature.some((byte, i) => png[i] !== byte)) return undefined;
+  if (!isPngBytes(png)) return undefined;
   const view = new DataView(png.buffer, png.byteOffset, png.byteLength);
   const width = view.getUint32(16);
   const height = view.getUint32(20);
@@ -150,7 +150,7 @@ function unfilter(
     const filter = rows[from - 1]!;
     if (filter === 0 || (filter === 2 && y === 0)) bytes.set(rows.subarray(from, from + stride), to);
     else if (filter === 2) {
-      // All of our own files use this filter.
+      // A shortcut for a common filter.
       for (let i = 0; i < stride; i += 1) bytes[to + i] = rows[from + i]! + bytes[to + i - stride]!;
     } else {
       for (let i = 0; i < stride; i += 1) {

@@ -20,7 +20,7 @@ export const softPens = {
     taperTS: 80,
     taperTSP: 1,
   },
-  // This kind pools pigment at the edges
+  // This kind pools pigment at the edges.
   水彩: {
     name: 11005,
     image: 'blur_50.png',
@@ -38,7 +38,7 @@ export const softPens = {
     texScale: 0.8,
     texAutoAdjusted: false,
   },
-  // This kind mixes with the colours below it, and covers them under high pressure
+  // This kind mixes with the colours below it, and covers them under high pressure.
   水粉: {
     name: 11006,
     image: 'head_167.png',
