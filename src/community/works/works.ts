@@ -1,12 +1,22 @@
 import * as v from 'valibot';
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { AppEvent } from '../../core/events.ts';
-import { asJsonMap, parseIntLenient, textOrEmpty, type JsonMap } from '../../core/json.ts';
+import { parseIntLenient, textOrEmpty, type JsonMap } from '../../core/json.ts';
 import { container } from '../../core/state.ts';
 import { validHttpUrl } from '../../data/imageUrl.ts';
 import { BaseRepository, parseDone, type ApiResult, type Paging } from '../../data/repository.ts';
 import { flag, integer, jsonMap, listOf, optionalText, requiredInteger } from '../../data/schema.ts';
 import { displayAuthorName, userBriefSchema } from '../../data/user.ts';
+
+const tagSchema = v.pipe(
+  jsonMap,
+  v.transform((tag) => ({
+    id: parseIntLenient(tag.id),
+    name: textOrEmpty(tag.name),
+    isTrending: tag.isTrending === true,
+    isApproved: tag.auditStatus === 1,
+  })),
+);
 
 const workSchema = v.object({
   id: requiredInteger,
@@ -32,7 +42,7 @@ const workSchema = v.object({
   collectCount: integer,
   recommendWeight: integer,
   hashtags: listOf(v.string()),
-  tags: listOf(jsonMap),
+  tags: listOf(tagSchema),
   createdAt: v.string(),
   updatedAt: v.string(),
   aiUsed: flag,
@@ -133,7 +143,7 @@ class WorkCalls extends BaseRepository {
 
   searchTags(keyword: string) {
     const query = { type: 'tag', keyword, limit: 10 };
-    const parse = (data: unknown) => v.parse(v.object({ tags: listOf(jsonMap) }), data).tags;
+    const parse = (data: unknown) => v.parse(v.object({ tags: listOf(tagSchema) }), data).tags;
     return this.get('/api/v1/community/search', parse, query);
   }
 
@@ -224,10 +234,9 @@ export function toWorkCard(work: Work, stamp: RecommendStamp = {}): WorkViewMode
 
 /** The first approved tag, else the first one the author typed. */
 function cardTag(work: Work): CardTag {
-  const approved = asJsonMap(work.tags.find((tag) => tag.auditStatus === 1));
-  const name = textOrEmpty(approved?.name);
-  if (approved && name !== '') {
-    return { tag: name, tagId: parseIntLenient(approved.id), isTrendingTag: approved.isTrending === true };
+  const approved = work.tags.find(({ isApproved }) => isApproved);
+  if (approved?.name) {
+    return { tag: approved.name, tagId: approved.id, isTrendingTag: approved.isTrending };
   }
   const typed = work.hashtags.map((tag) => tag.trim()).find((tag) => tag !== '');
   return { ...(typed !== undefined && { tag: typed }), isTrendingTag: false };

@@ -1,12 +1,9 @@
 import { WorkListController } from '../../community/works/workList.ts';
 import { WorkRepository } from '../../community/works/works.ts';
-import { parseIntLenient, textOrEmpty } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
 import { asyncProvider, controllerProvider, family } from '../../core/state.ts';
 import type { Cursor } from '../../data/repository.ts';
 import { dataOf } from '../../ui/submit.ts';
-
-const sameName = (name: unknown) => textOrEmpty(name).toLowerCase();
 
 /** Looks up a tag's id by its name; undefined if there is no such tag. */
 export const tagIdentityControllerProvider = family((name: string) =>
@@ -17,10 +14,8 @@ export const tagIdentityControllerProvider = family((name: string) =>
         `[标签页面][TagIdentityController._resolve] 解析标签ID失败，标签名称: ${name}，原因: ${result.message}`,
       );
     }
-    const ids = dataOf(result)
-      .filter((tag) => sameName(tag.name) === sameName(name))
-      .map((tag) => parseIntLenient(tag.id) ?? 0);
-    return ids.find((id) => id > 0);
+    const wanted = name.trim().toLowerCase();
+    return dataOf(result).find(({ id = 0, name: found }) => id > 0 && found.toLowerCase() === wanted)?.id;
   }),
 );
 

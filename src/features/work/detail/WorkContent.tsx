@@ -4,7 +4,6 @@ import { isLoggedIn } from '../../../account/session/authController.ts';
 import { openTagPage } from '../../../community/pageLinks.ts';
 import { coverPixels } from '../../../community/works/WorkCard.tsx';
 import { formatShortDate, placeAmong } from '../../../core/format.ts';
-import { parseIntLenient, textOrEmpty } from '../../../core/json.ts';
 import type { Point } from '../../../core/pixels/geometry.ts';
 import { pictureInMemory } from '../../../data/pictures.ts';
 import { openImageViewer } from '../../../media/imageViewer.ts';
@@ -121,11 +120,7 @@ function Paragraph({ text, view, onDoubleTap }: ParagraphProps) {
 
 /** Text with links to tag pages. */
 function TaggedText({ text, view }: { readonly text: string; readonly view: WorkView }) {
-  const tags = (view.work?.tags ?? []).map((tag) => ({
-    name: textOrEmpty(tag.name),
-    id: parseIntLenient(tag.id),
-    isTrending: tag.isTrending === true,
-  }));
+  const tags = view.work?.tags ?? [];
   return (
     <HashtagText
       text={text}
