@@ -66,9 +66,9 @@ export async function saveAiState(canvasId: string, state: CanvasAiState): Promi
 /** Reads untrusted data, and drops whatever is invalid. */
 export function readAiState(map: JsonMap): CanvasAiState {
   const entries = (value: unknown) => Object.entries(asJsonMap(value) ?? {}).filter(([key]) => key !== '');
-  const [sourceSignature, objectKey] = ['sourceSignature', 'objectKey'].map((key) =>
-    textOrEmpty(asJsonMap(map.uploadCache)?.[key]),
-  ) as [string, string];
+  const uploadCache = asJsonMap(map.uploadCache);
+  const sourceSignature = textOrEmpty(uploadCache?.sourceSignature);
+  const objectKey = textOrEmpty(uploadCache?.objectKey);
   return {
     prompt: textOrEmpty(map.prompt),
     selectedWorkflowId: textOrEmpty(map.selectedWorkflowId) || undefined,

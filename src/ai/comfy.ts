@@ -16,8 +16,12 @@ import { AiFailure, aiFailureMessage, failureOf } from './failure.ts';
 /* The client of the generation service: workflows, uploads, tasks, and the event stream of a task. */
 
 /** The service's codes for what a workflow needs. */
-const taskTypes = { normalDrawing: 1, localInpaint: 2, referenceImage: 3 } as const;
+export const taskTypes = { normalDrawing: 1, localInpaint: 2, referenceImage: 3 } as const;
 export type TaskType = (typeof taskTypes)[keyof typeof taskTypes];
+
+/** Unknown codes count as normal drawing. */
+export const taskTypeOf = (code: number | undefined): TaskType =>
+  Object.values(taskTypes).find((known) => known === code) ?? taskTypes.normalDrawing;
 
 export interface AiWorkflow {
   readonly id: string;
@@ -38,11 +42,10 @@ function readWorkflow(map: JsonMap): AiWorkflow {
   const text = (...keys: readonly string[]) => keys.map((key) => textOrEmpty(map[key])).find(Boolean) ?? '';
   const flag = textOrEmpty(map.realTimeDrawSupported ?? map.isRealtimeSupported).toLowerCase();
   const denoise = text('denoise') === '' ? Number.NaN : Number(text('denoise'));
-  const taskType = parseIntLenient(map.taskType);
   return {
     id: text('id', 'workflowId'),
     name: text('name', 'title'),
-    taskType: taskType === 2 || taskType === 3 ? taskType : 1,
+    taskType: taskTypeOf(parseIntLenient(map.taskType)),
     isRealtimeSupported: flag === 'true' || Number(flag) > 0,
     defaultPrompt: text('defaultPrompt'),
     denoise: Number.isFinite(denoise) ? clamp(denoise, 0, 1) : defaultStrength,
@@ -239,7 +242,8 @@ const lostTaskCodes: readonly string[] = ['TASK_ABANDONED', 'TASK_NOT_FOUND'];
 /** Returns the URL of the finished picture, or the progress from 0 to 1. */
 function outcomeOf(event: JsonMap): string | number | undefined {
   const data = asJsonMap(event.data);
-  const [code, message] = [event.errorCode, event.errorMsg].map(textOrEmpty) as [string, string];
+  const code = textOrEmpty(event.errorCode);
+  const message = textOrEmpty(event.errorMsg);
   if (code || message) {
     const Failure = lostTaskCodes.includes(code) ? LostByService : AiFailure;
     throw new Failure(aiFailureMessage(message, code));

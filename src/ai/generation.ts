@@ -11,6 +11,7 @@ import {
   LostByService,
   retryWhenReachable,
   setRealtimeDrawing,
+  taskTypes,
   type AiWorkflow,
 } from './comfy.ts';
 import { AiFailure } from './failure.ts';
@@ -79,6 +80,14 @@ const taskSchema = v.object({
 /** A run that is under way, stored until it ends. */
 type Task = v.InferOutput<typeof taskSchema>;
 
+/** What the parts of a run need. */
+interface Run {
+  readonly timing: AiGenTiming;
+  readonly signal: AbortSignal;
+  /** False once the run was aborted. */
+  readonly isCurrent: () => boolean;
+}
+
 const taskKeyOf = (canvasId: string) => keyOf(canvasId, 'ai_running_task');
 
 const aborted = new Error('The person has ended the run');
@@ -92,7 +101,6 @@ class GenerationController extends Controller<Generation> {
   #lastStart = -Infinity;
   readonly #livePictures: string[] = [];
   #realtimeWorkflowId: string | undefined;
-
   /** Whether the joke about a missing prompt has been shown. */
   #wasTeased = false;
 
@@ -136,7 +144,7 @@ class GenerationController extends Controller<Generation> {
       return undefined;
     }
     if (!request.isRealtime) this.#lastStart = performance.now();
-    return this.#track(request, (...run) => this.#run(request, subject, ...run));
+    return this.#track(request, (run) => this.#run(request, subject, run));
   }
 
   /** Finishes a run that a reload has interrupted. Resolves to the picture's path, if there is one. */
@@ -145,7 +153,7 @@ class GenerationController extends Controller<Generation> {
     const stored = await layerBox.get(taskKeyOf(this.#canvasId)).catch(() => undefined);
     if (!v.is(taskSchema, stored) || !ref.isCurrent || this.isBusy) return undefined;
     if (Date.now() - stored.startedAt > resumeTimeoutMs) return undefined;
-    const workflow = { id: stored.workflowId, taskType: 1 } as const;
+    const workflow = { id: stored.workflowId, taskType: taskTypes.normalDrawing } as const;
     const request = {
       workflow,
       prompt: stored.prompt,
@@ -153,20 +161,17 @@ class GenerationController extends Controller<Generation> {
       isRealtime: false,
       source: 'canvas',
     } as const;
-    return this.#track(request, async (...run) => {
+    return this.#track(request, async (run) => {
       try {
         if (!stored.taskId) throw new LostByService('The service never got the task');
-        return await this.#finish(stored, ...run);
+        return await this.#finish(stored, run);
       } catch (error) {
         throw error instanceof LostByService ? new AiFailure('上次生成已中断，请重新生成') : error;
       }
     });
   }
 
-  async #track(
-    request: GenerationRequest,
-    work: (timing: AiGenTiming, signal: AbortSignal, isCurrent: () => boolean) => Promise<string>,
-  ): Promise<string | undefined> {
+  async #track(request: GenerationRequest, work: (run: Run) => Promise<string>): Promise<string | undefined> {
     const { ref } = this;
     const release = ref.hold();
     const ending = new AbortController();
@@ -176,7 +181,7 @@ class GenerationController extends Controller<Generation> {
     const timing = new AiGenTiming();
     this.state = { ...this.state, status: 'preparing', progress: 0, error: undefined, taskId: undefined };
     try {
-      const path = await work(timing, ending.signal, isCurrent);
+      const path = await work({ timing, signal: ending.signal, isCurrent });
       if (!isCurrent()) {
         timing.logSummary('用户中止');
         return undefined;
@@ -241,13 +246,8 @@ class GenerationController extends Controller<Generation> {
     return undefined;
   }
 
-  async #run(
-    request: GenerationRequest,
-    subject: Subject,
-    timing: AiGenTiming,
-    signal: AbortSignal,
-    isCurrent: () => boolean,
-  ): Promise<string> {
+  async #run(request: GenerationRequest, subject: Subject, run: Run): Promise<string> {
+    const { timing, signal } = run;
     const { workflow, prompt, strength } = request;
     const { document } = subject;
     const size = uploadSizeOf(document);
@@ -262,34 +262,35 @@ class GenerationController extends Controller<Generation> {
     const picture = await timing.measure('画布快照准备', () => subject.picture(size));
     signal.throwIfAborted();
     if (!picture?.length) throw new AiFailure('未获取到整画布图像，请稍后重试', 'capture_failed');
-    const mask = workflow.taskType === 2 ? await subject.mask() : undefined;
+    const mask = workflow.taskType === taskTypes.localInpaint ? await subject.mask() : undefined;
     const references = container.controller(referenceImagesProvider(this.#canvasId));
 
     const send = async () => {
       const [objectKey, maskObjectKey, referenceKeys] = await Promise.all([
         timing.measure('上传画布图', () => uploadCanvas(this.#canvasId, picture, document, signal)),
         mask && timing.measure('上传遮罩', () => uploadMask(mask, document, signal)),
-        workflow.taskType === 3 ? references.keys() : [],
+        workflow.taskType === taskTypes.referenceImage ? references.keys() : [],
       ]);
       signal.throwIfAborted();
-      const taskType = workflow.taskType === 2 && !mask ? 1 : workflow.taskType;
-      const given = {
+      const isWhole = workflow.taskType === taskTypes.localInpaint && !mask;
+      const task = {
         objectKey,
         maskObjectKey,
         referenceKeys,
-        taskType,
+        workflowId: workflow.id,
+        taskType: isWhole ? taskTypes.normalDrawing : workflow.taskType,
         prompt: prompt.trim(),
         size,
         strength,
       };
-      return timing.measure('创建生成任务', () => createTask({ ...given, workflowId: workflow.id }, signal));
+      return timing.measure('创建生成任务', () => createTask(task, signal));
     };
     let isolating: Promise<(() => Promise<void>) | undefined> | undefined;
     const make = async () => {
       const taskId = await send();
       signal.throwIfAborted();
       isolating ??= mask && subject.isolate?.(mask).catch(() => undefined);
-      return this.#finish(await store(taskId), timing, signal, isCurrent);
+      return this.#finish(await store(taskId), run);
     };
     try {
       const path = await make().catch(async (error: unknown) => {
@@ -311,9 +312,7 @@ class GenerationController extends Controller<Generation> {
   /** Waits for a task's picture and adds it to the history. Returns its path. */
   async #finish(
     { taskId, prompt, liesOverDrawing, size }: Task,
-    timing: AiGenTiming,
-    signal: AbortSignal,
-    isCurrent: () => boolean,
+    { timing, signal, isCurrent }: Run,
   ): Promise<string> {
     this.state = { ...this.state, status: 'generating', taskId };
     const onProgress = (progress: number) => {

@@ -11,7 +11,7 @@ import { logTaggedInfo, logTaggedWarning } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';
 import { container } from '../core/state.ts';
 import { cutOut } from './cutOut.ts';
-import { defaultStrength, type AiWorkflow, type TaskType } from './comfy.ts';
+import { defaultStrength, taskTypeOf, type AiWorkflow } from './comfy.ts';
 import { generationProvider, isGenerating, type Generation } from './generation.ts';
 import { aiHistoryProvider } from './history.ts';
 import { panelSettingsProvider, selectedWorkflow, strengthOf } from './panelSettings.ts';
@@ -209,8 +209,6 @@ async function addSelectionLayer(session: PageSession, selected: Blob): Promise<
     await folder.release();
   }
 }
-
-const taskTypeOf = (code: number | undefined): TaskType => (code === 2 || code === 3 ? code : 1);
 
 type MaskRequest = Partial<Parameters<AiRequests['requestAiGeneration']>[0]>;
 

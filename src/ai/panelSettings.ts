@@ -5,7 +5,7 @@ import { clamp, type Size } from '../core/pixels/geometry.ts';
 import { userMessage } from '../core/problem.ts';
 import { Controller, controllerProvider, family } from '../core/state.ts';
 import { aiKeyOf, loadAiState } from './aiState.ts';
-import { fetchWorkflows, defaultStrength, type AiWorkflow } from './comfy.ts';
+import { fetchWorkflows, defaultStrength, taskTypes, type AiWorkflow } from './comfy.ts';
 
 interface PanelSettings {
   readonly workflows: readonly AiWorkflow[];
@@ -42,7 +42,7 @@ export const referenceWorkflowId = 'ref-dev';
 
 /** The preferred workflow for reference pictures, or another one that accepts them. */
 export const referenceWorkflow = (workflows: readonly AiWorkflow[]) => {
-  const fitting = workflows.filter(({ taskType }) => taskType === 3);
+  const fitting = workflows.filter(({ taskType }) => taskType === taskTypes.referenceImage);
   return fitting.find(({ id }) => id === referenceWorkflowId) ?? fitting[0];
 };
 

@@ -9,7 +9,6 @@ import { NativeCanvasController } from './controller.ts';
 import type { CachedLayer } from '../core/host/engine/legacy.ts';
 import type { EngineNotice } from '../core/host/engine/notices.ts';
 import { LegacySdkChannel as sdk } from './legacy.ts';
-import { ZenvaBrushDrawMode } from './plugin.ts';
 import { CanvasTransformChannel as view } from './viewport.ts';
 
 const width = 200;
@@ -17,7 +16,7 @@ const height = 100;
 const red = [200, 100, 50] as const;
 const brush = {
   properties: { currentSize: 10, ctrPressSize: 0, ctrPressFlow: 0 },
-  drawMode: ZenvaBrushDrawMode.draw,
+  drawMode: 1 as const,
   resetImage: true,
   isEnded: true,
 };

@@ -2,14 +2,12 @@ import { AppEvent, AppEventBus } from '../core/events.ts';
 import { HostError, type Channel } from '../core/host/channel.ts';
 import type { EngineErrorCode } from '../core/host/engine/errors.ts';
 import { engineNotices, type EngineNotice } from '../core/host/engine/notices.ts';
-import { enginePlugin, type PluginCalls } from '../core/host/engine/plugin.ts';
+import { enginePlugin, type BrushImageName, type PluginCalls } from '../core/host/engine/plugin.ts';
 import { logTaggedError } from '../core/log.ts';
 import { parseEngineNotice } from './notices.ts';
 
-export const ZenvaBrushDrawMode = { draw: 1, eraser: 2 } as const;
-
-export const ZenvaBrushImageType = { head: 1, texture: 2, preview: 3 } as const;
-export type ZenvaBrushImageType = (typeof ZenvaBrushImageType)[keyof typeof ZenvaBrushImageType];
+/** The codes of a brush's pictures. */
+export const brushImageTypes = { head: 1, texture: 2 } as const;
 
 const notices = new AppEvent<EngineNotice>('new_zenva_plugin/events');
 
@@ -40,7 +38,7 @@ export const EnginePluginChannels = {
   },
 
   /** The path of a picture that comes with the engine. */
-  async resolveBrushImagePath(name: string, type: ZenvaBrushImageType): Promise<string | undefined> {
+  async resolveBrushImagePath(name: string, type: BrushImageName['type']): Promise<string | undefined> {
     return (await invoke('resolveBrushImagePath', { name, type })) || undefined;
   },
 };

@@ -4,7 +4,7 @@ import { logTaggedError, logTaggedWarning } from '../../core/log.ts';
 import { isEqual } from '../../core/isEqual.ts';
 import { clamp } from '../../core/pixels/geometry.ts';
 import { TaskWorker } from '../../core/task.ts';
-import { EnginePluginChannels, ZenvaBrushImageType } from '../../engine/plugin.ts';
+import { brushImageTypes, EnginePluginChannels } from '../../engine/plugin.ts';
 import { headSide, plainShape, type HeadShape, type TextureShape } from './bake.ts';
 import type { Baking } from './baker.ts';
 import { completeBrush, engineSettings, type Brush, type CompleteBrush } from './brush.ts';
@@ -102,7 +102,7 @@ async function ownPicture(brush: Brush, kind: Picture): Promise<OwnPicture | und
   return undefined;
 }
 
-const engineTypes = { image: ZenvaBrushImageType.head, texture: ZenvaBrushImageType.texture } as const;
+const engineTypes = { image: brushImageTypes.head, texture: brushImageTypes.texture } as const;
 
 /** Kept alive for a minute, since users look at each change before the next one. */
 const baker = new TaskWorker(

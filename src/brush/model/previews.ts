@@ -4,10 +4,11 @@ import { withTimeout } from '../../core/host/channel.ts';
 import { logTaggedError } from '../../core/log.ts';
 import { wait } from '../../core/wait.ts';
 import type { BrushPreviewRequest } from '../../core/host/engine/plugin.ts';
-import { EnginePluginChannels, ZenvaBrushImageType } from '../../engine/plugin.ts';
+import { brushImageTypes, EnginePluginChannels } from '../../engine/plugin.ts';
 import { previewSizeOf, sampleHeight as height, sampleSizeOf, type Brush } from './brush.ts';
 import { fingerprint } from './images.ts';
 import { prepareBrush } from './payload.ts';
+import { drawModes } from './tool.ts';
 
 /** In pixels. The picture is shown at half its size. */
 const width = 480;
@@ -152,7 +153,7 @@ const cachedPictures = new Set<string>();
 
 /** Caches the brushes' heads and textures, so that they can be used offline. */
 async function cachePictures(brushes: readonly Brush[]): Promise<void> {
-  const { head, texture: grain } = ZenvaBrushImageType;
+  const { head, texture: grain } = brushImageTypes;
   const named = brushes.flatMap(({ image, texture }) => [[image, head] as const, [texture, grain] as const]);
   for (const [name, type] of named) {
     if (name === undefined || cachedPictures.has(name)) continue;
@@ -168,8 +169,8 @@ async function cachePictures(brushes: readonly Brush[]): Promise<void> {
 }
 
 async function drawLook(look: Brush): Promise<Uint8Array<ArrayBuffer>> {
-  const { properties } = await prepareBrush(look, 1);
-  return drawPreview({ width, height, drawMode: 1, properties });
+  const { properties } = await prepareBrush(look, drawModes.brush);
+  return drawPreview({ width, height, drawMode: drawModes.brush, properties });
 }
 
 const logFailure = (method: string, error: unknown) =>

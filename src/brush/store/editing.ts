@@ -25,6 +25,7 @@ import {
 import { usablePicture } from '../model/images.ts';
 import { headPicture, prepareBrush, texturePicture } from '../model/payload.ts';
 import { strokePreviews } from '../model/previews.ts';
+import { drawModes } from '../model/tool.ts';
 import { newBrush } from './builtIn/newBrush.ts';
 import { BrushLibrary } from './library.ts';
 import { brushRequests } from './pageRequests.ts';
@@ -94,7 +95,7 @@ const notEditing = refuse('无编辑会话');
 /** Answers the drawing page's requests about the brush editor. */
 export const brushEditRequests: BrushEditRequests = {
   async prepareBrushObserve({ properties, width = 160, height = 48 }) {
-    const payload = await prepareBrush(readBrush(properties), 1);
+    const payload = await prepareBrush(readBrush(properties), drawModes.brush);
     return { ok: true, observe: sampleOf(payload, width, height) };
   },
 
@@ -162,7 +163,12 @@ export const brushEditRequests: BrushEditRequests = {
     return answer(refreshThumbs || 'image' in given || 'texture' in given);
   },
 
-  async prepareBrushPropertyLiveSync({ width = 160, height = 48, drawMode = 1, isEnded = true }) {
+  async prepareBrushPropertyLiveSync({
+    width = 160,
+    height = 48,
+    drawMode = drawModes.brush,
+    isEnded = true,
+  }) {
     if (!editing) return notEditing;
     try {
       const { brushId, settings } = editing;

@@ -1,4 +1,5 @@
 import { drawPreview } from '../../brush/model/previews.ts';
+import { drawModes } from '../../brush/model/tool.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { readBytes } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
@@ -9,7 +10,6 @@ import { platformViews } from '../../core/host/platformViews.ts';
 import { NativeCanvasController } from '../../engine/controller.ts';
 import type { EngineNotice } from '../../core/host/engine/notices.ts';
 import { LegacySdkChannel as sdk } from '../../engine/legacy.ts';
-import { ZenvaBrushDrawMode } from '../../engine/plugin.ts';
 import { CanvasTransformChannel } from '../../engine/viewport.ts';
 import type { Color, DragStage, DrawingEngine, EngineEvent, Recording } from '../../core/drawing/engine.ts';
 import { Viewport } from '../desk/viewport.ts';
@@ -274,7 +274,7 @@ export class ChannelEngine implements DrawingEngine {
       choose: async ({ properties, erases, hasNewImages }) => {
         await this.#canvas.applyBrush({
           properties,
-          drawMode: erases ? ZenvaBrushDrawMode.eraser : ZenvaBrushDrawMode.draw,
+          drawMode: drawModes[erases ? 'eraser' : 'brush'],
           resetImage: hasNewImages,
           isEnded: true,
         });
@@ -286,7 +286,7 @@ export class ChannelEngine implements DrawingEngine {
         return this.#canvas.setBrushColor(color);
       },
       sample: async (properties, size) =>
-        readPicture(await drawPreview({ ...size, properties, drawMode: ZenvaBrushDrawMode.draw })),
+        readPicture(await drawPreview({ ...size, properties, drawMode: drawModes.brush })),
     },
     selection: {
       ...selectionShapes(

@@ -1,6 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import { MdAutoAwesome, MdExpandMore } from 'react-icons/md';
 import { isLoggedIn } from '../../account/session/authController.ts';
+import { taskTypes } from '../../ai/comfy.ts';
 import { generationProvider } from '../../ai/generation.ts';
 import {
   effectivePrompt,
@@ -62,21 +63,21 @@ export function GenerationSettings({ isBusy }: { readonly isBusy: boolean }) {
   return (
     <div className={styles.settings}>
       <div className={styles.card}>
-        {workflow.taskType === 3 && <ReferenceStrip />}
+        {workflow.taskType === taskTypes.referenceImage && <ReferenceStrip />}
         <button className={styles.prompt} aria-label="提示词" onClick={() => void write()}>
           <span data-empty={!prompt || undefined}>
             {effectivePrompt(settings) || '请输入你想要绘制的内容'}
           </span>
         </button>
       </div>
-      {workflow.taskType === 2 && !hasSelection && (
+      {workflow.taskType === taskTypes.localInpaint && !hasSelection && (
         <button className={styles.hint} onClick={() => container.controller(selectionOf(drawing)).take()}>
           先圈出要修补的地方<b>打开选区工具</b>
         </button>
       )}
       <div className={styles.row}>
         <WorkflowPicker isBusy={isBusy} />
-        {workflow.taskType !== 3 && (
+        {workflow.taskType !== taskTypes.referenceImage && (
           <div className={styles.strength}>
             <span>重绘度</span>
             <RangeStepSlider

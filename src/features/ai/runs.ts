@@ -1,3 +1,4 @@
+import { taskTypes } from '../../ai/comfy.ts';
 import { generationProvider } from '../../ai/generation.ts';
 import type { AiHistoryItem } from '../../ai/history.ts';
 import {
@@ -79,7 +80,8 @@ class RunController extends Controller<Runs> {
     });
     if (!(await mayUseAi())) return;
     const { engine, toolbox } = this.#drawing;
-    const isRepair = workflow.taskType === 2 && (await engine.tools.selection.read()) !== undefined;
+    const isRepair =
+      workflow.taskType === taskTypes.localInpaint && (await engine.tools.selection.read()) !== undefined;
     // Ends the selected tool, so that the picture includes a running transform. Not before a repair: this would discard
     // an unfinished adjustment of the selection.
     if (!isRepair) await container.controller(toolbox).finish();
