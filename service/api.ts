@@ -66,6 +66,11 @@ export function createApi(service: Service, more: readonly Family[] = []): Hono 
   api.use(cors({ origin: '*', maxAge: 86_400 }));
   // Parsing deeply nested JSON takes long.
   api.use(bodyLimit({ maxSize: 256 * 1024, onError: refuseLarge }));
+  // Whether or not the endpoint needs it: an unread body ends the connection, which a proxy may share with others.
+  api.use(async (context, next) => {
+    if (context.req.method !== 'GET') await context.req.text().catch(() => undefined);
+    await next();
+  });
   // On each endpoint rather than on all paths: an unknown path is a 404, not a request to sign in.
   for (const { method, path, handler } of routes.members.routes) {
     api.on(method, path, requireMember(service.sessions), handler);

@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, fstatSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { Agent, request, type IncomingMessage } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
@@ -53,6 +55,20 @@ test('a service stops if another one has taken over its folder while it was susp
   writeFileSync(join(taken, 'port'), '1 other');
   expect(await once(service, 'exit')).toEqual([null, 'SIGKILL']);
 }, 20_000);
+
+test('a large body that no endpoint reads doesn’t break the connection, which others may share', async () => {
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+  const send = async (body: string) => {
+    const sent = request(`${origin}/api/v1/nowhere`, { agent, method: 'POST' }).end(body);
+    const [answer] = (await once(sent, 'response')) as [IncomingMessage];
+    await answer.resume().toArray();
+    return sent.reusedSocket;
+  };
+  await send('a'.repeat(250_000));
+  await setTimeout(1000);
+  expect(await send('')).toBe(true);
+  agent.destroy();
+});
 
 describe('sessions', () => {
   test('an account has one session per kind of device, and a replaced one is told why', async () => {

@@ -183,8 +183,11 @@ export class Uploads {
 
     const file = this.#pathOf(key);
     const { body } = context.req.raw;
-    // A repeated upload, after a lost answer.
-    if (existsSync(file) || !body) return context.body(null);
+    if (existsSync(file) || !body) {
+      // A repeated upload, after a lost answer. Browsers only see the answer if all of it is read.
+      await body?.pipeTo(new WritableStream()).catch(() => undefined);
+      return context.body(null);
+    }
     const partial = `${file}.${randomBytes(4).toString('hex')}`;
     await mkdir(dirname(file), { recursive: true });
     try {
