@@ -15,11 +15,12 @@ const presets = import.meta.glob<string>('../../src/assets/brushes/*/*.png', {
 });
 const presetFolder = `${folders.support}/brush_presets`;
 
-const presetFile = (kind: PresetKind, name: string) =>
-  `${presetFolder}/${kind}/${name.replace(/\.png$/, '')}.png`;
+/** Names come with or without the file's ending. */
+const placeOf = (kind: PresetKind, name: string) => `${kind}/${name.replace(/\.png$/, '')}.png`;
+const presetFile = (kind: PresetKind, name: string) => `${presetFolder}/${placeOf(kind, name)}`;
 
 async function readPreset(kind: PresetKind, name: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
-  const url = presets[`../../src/assets/brushes/${kind}/${name.replace(/\.png$/, '')}.png`];
+  const url = presets[`../../src/assets/brushes/${placeOf(kind, name)}`];
   if (!url) return undefined;
   try {
     return new Uint8Array(await (await fetch(url)).arrayBuffer());

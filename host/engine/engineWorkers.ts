@@ -29,7 +29,7 @@ export class EngineWorkers {
   /** If a worker crashes, its pending calls fail with `ENGINE_LOST`. */
   readonly tools = toolsThrough<EngineTools>((...call) => this.#call(...call));
   readonly #listener: Listener;
-  readonly #lastWords = new Map<string, readonly unknown[]>();
+  readonly #lastStateCalls = new Map<string, readonly unknown[]>();
   #pictures: Worker;
   #pictureRemote: RemoteTools<PictureTools>;
   #engine: Worker;
@@ -61,7 +61,7 @@ export class EngineWorkers {
 
   #remember(tool: string, method: string, args: readonly unknown[]): void {
     const name = `${tool}.${method}`;
-    if (stateCalls.has(name)) this.#lastWords.set(name, args);
+    if (stateCalls.has(name)) this.#lastStateCalls.set(name, args);
   }
 
   get pictures(): Remote<PictureTools> {
@@ -115,7 +115,7 @@ export class EngineWorkers {
       this.#hasDocument = false;
       this.#listener.event({ type: 'documentLost', data: {} });
     }
-    for (const [name, args] of this.#lastWords) {
+    for (const [name, args] of this.#lastStateCalls) {
       const [tool, method] = name.split('.') as [string, string];
       await remote.call(tool, method, args).catch(() => undefined);
     }

@@ -33,7 +33,7 @@ export interface Level {
   readonly height: number;
   readonly stride: number;
   readonly alpha: Float32Array;
-  /** Premultiplied red, green and blue, interleaved. */
+  /** Premultiplied: the red of all pixels, then their green, then their blue. */
   readonly colors: Float32Array | undefined;
 }
 
@@ -85,25 +85,24 @@ export function headOf(mask: Mask, hasColors: boolean): Head {
 function firstLevel({ width, height, alpha }: Mask, colors: Uint8ClampedArray | undefined): Level {
   const stride = width + 2;
   const area = stride * (height + 2);
-  const result = {
+  const level = {
     width,
     height,
     stride,
     alpha: new Float32Array(area),
-    colors: undefined as Float32Array | undefined,
+    colors: colors && new Float32Array(area * 3),
   };
-  if (colors) result.colors = new Float32Array(area * 3);
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
       const from = y * width + x;
       const to = (y + 1) * stride + x + 1;
       const value = alpha[from]! / 255;
-      result.alpha[to] = value;
-      if (!colors || !result.colors) continue;
-      for (let part = 0; part < 3; part++) result.colors[part * area + to] = colors[from * 4 + part]! * value;
+      level.alpha[to] = value;
+      if (!colors || !level.colors) continue;
+      for (let part = 0; part < 3; part++) level.colors[part * area + to] = colors[from * 4 + part]! * value;
     }
   }
-  return result;
+  return level;
 }
 
 function halve(level: Level): Level {

@@ -62,7 +62,10 @@ export class Texture {
   }
 }
 
-/** How much paint sticks to a grain: 1 is a peak of the paper, 0 a valley. Never adds paint where there is none. */
+/**
+ * How much paint sticks to a grain: 1 is a peak of the paper, 0 a valley. Never adds paint where there is none. `blend`
+ * is a `BrushBlendCode`.
+ */
 function stick(blend: number, paint: number, grain: number): number {
   switch (blend) {
     case 1:

@@ -209,7 +209,7 @@ export class Trail {
     return Math.max(0.5, size * this.step * (1 + 0.9 * jitter.step * random.both()));
   }
 
-  /** The path's direction at the next dab. Where the path turns back, the head doesn't turn sideways in between. */
+  /** The path's direction at the next dab. If the path turns back there, this is one of the two, not the middle. */
   private directionAt({ samples, count }: PenPath, x: number, y: number): number {
     if (count < 2) return 0;
     const [start, end] = [this.next - this.sight, this.next + this.sight];
@@ -219,12 +219,12 @@ export class Trail {
     while (last < count - 2 && samples[(last + 1) * sampleLength + distanceAt]! < end) last++;
     const [backX, backY] = placeOn(samples, first, start);
     const [aheadX, aheadY] = placeOn(samples, last, end);
-    const come = Math.hypot(x - backX, y - backY);
-    const left = Math.hypot(aheadX - x, aheadY - y);
-    if (Math.hypot(aheadX - backX, aheadY - backY) * 2 > come + left) {
+    const back = Math.hypot(x - backX, y - backY);
+    const ahead = Math.hypot(aheadX - x, aheadY - y);
+    if (Math.hypot(aheadX - backX, aheadY - backY) * 2 > back + ahead) {
       return Math.atan2(aheadY - backY, aheadX - backX);
     }
-    return come > left ? Math.atan2(y - backY, x - backX) : Math.atan2(aheadY - y, aheadX - x);
+    return back > ahead ? Math.atan2(y - backY, x - backX) : Math.atan2(aheadY - y, aheadX - x);
   }
 
   /** The flow of one dab. A whole pass reaches the wanted density, however close the dabs are. */
