@@ -3,7 +3,7 @@ import { engineError } from '../../../src/core/host/engine/errors.ts';
 import type { LayerFile } from '../../../src/core/drawing/engine.ts';
 import { clamp } from '../../../src/core/pixels/geometry.ts';
 import type { Matrix3 } from '../../../src/core/pixels/matrix.ts';
-import type { LegacyCalls } from '../../../src/core/host/engine/legacy.ts';
+import { layerProperties, type LegacyCalls } from '../../../src/core/host/engine/legacy.ts';
 import type { LayerImage } from '../../../src/core/host/engine/plugin.ts';
 import type { AppLink } from './appLink.ts';
 import { chooseBrush, observeBrush, resolveImagePath, systemBrushes } from './brushMessages.ts';
@@ -64,12 +64,9 @@ export function legacyAnswers(link: AppLink): Answers<LegacyCalls> {
   return {
     bootstrapAndroidCanvasEnvironment: takes(size, async ({ width, height }) => {
       await document.create(width, height);
-      Object.assign(link, {
-        document: { width, height },
-        isLoading: true,
-        hasFailed: false,
-        isPrepared: false,
-      });
+      link.document = { width, height };
+      link.isLoading = true;
+      link.hasFailed = link.isPrepared = false;
       link.notify({ type: 'sdkContextCreated', data: {} });
       link.bind();
       return {};
@@ -81,7 +78,8 @@ export function legacyAnswers(link: AppLink): Answers<LegacyCalls> {
     },
     notifyPrepareDone: async () => {
       await document.start();
-      Object.assign(link, { isLoading: false, isPrepared: true });
+      link.isLoading = false;
+      link.isPrepared = true;
       link.bind();
     },
     createCachedLayers: takes(v.array(layerFile), async (files) => {
@@ -123,15 +121,15 @@ export function legacyAnswers(link: AppLink): Answers<LegacyCalls> {
     ),
     setLayerProperty: takes(layerProperty, (change) => {
       switch (change.property) {
-        case 1:
+        case layerProperties.isHidden:
           return layers.setLayerHidden(change.layerId, change.value);
-        case 2:
+        case layerProperties.isLocked:
           return layers.setLayerLocked(change.layerId, change.value);
-        case 4:
+        case layerProperties.opacity:
           return layers.setLayerOpacity(change.layerId, change.value, recordingOf(change.isEnded, true));
-        case 11:
+        case layerProperties.name:
           return layers.setLayerName(change.layerId, change.value);
-        case 6:
+        case unusedProperty:
           return undefined;
       }
     }),
@@ -238,14 +236,15 @@ export function legacyAnswers(link: AppLink): Answers<LegacyCalls> {
   };
 }
 
+/** Some versions of the app send this for every layer. It is always 0. */
+const unusedProperty = 6;
 const change = { layerId, isEnded: v.optional(v.boolean(), true) };
 const layerProperty = v.variant('property', [
-  v.object({ ...change, property: v.literal(1), value: v.boolean() }),
-  v.object({ ...change, property: v.literal(2), value: v.boolean() }),
-  v.object({ ...change, property: v.literal(4), value: real }),
-  v.object({ ...change, property: v.literal(11), value: v.string() }),
-  // Some versions of the app send this for every layer. It is always 0.
-  v.object({ ...change, property: v.literal(6), value: v.unknown() }),
+  v.object({ ...change, property: v.literal(layerProperties.isHidden), value: v.boolean() }),
+  v.object({ ...change, property: v.literal(layerProperties.isLocked), value: v.boolean() }),
+  v.object({ ...change, property: v.literal(layerProperties.opacity), value: real }),
+  v.object({ ...change, property: v.literal(layerProperties.name), value: v.string() }),
+  v.object({ ...change, property: v.literal(unusedProperty), value: v.unknown() }),
 ]);
 
 function rectBetween(x1: number, y1: number, x2: number, y2: number) {

@@ -235,19 +235,19 @@ export class ChannelEngine implements DrawingEngine {
         if (!image) throw new Error(`${path} is not there`);
         const { width, height } = this.#size;
         const layerId = await this.#canvas.createLayerWithImage(image, width, height, above);
-        if (isAiGenerated) this.#reader.aiLayers.add(layerId);
+        if (isAiGenerated) this.#reader.aiMarks.add(layerId);
         if (name) await this.#canvas.setLayerName(layerId, name, false);
         return layerId;
       },
-      copyLayer: async (layerId) => this.#reader.inheritAi(layerId, await sdk.copyLayer(layerId)),
+      copyLayer: async (layerId) => this.#reader.aiMarks.inherit(layerId, await sdk.copyLayer(layerId)),
       deleteLayers: (layerIds) => {
-        for (const id of layerIds) this.#reader.forgetMerge(id);
+        for (const id of layerIds) this.#reader.aiMarks.forgetMerge(id);
         return this.#canvas.deleteLayers(layerIds);
       },
       clearLayer: (layerId) => sdk.clearLayer(layerId),
       mergeLayerDown: async (sourceId, targetId) => {
         const merged = await this.#canvas.mergeLayerDown(sourceId, targetId);
-        this.#reader.merge(sourceId, merged);
+        this.#reader.aiMarks.merge(sourceId, merged);
         return merged;
       },
       moveLayers: async (layerIds, above) => {
@@ -300,7 +300,7 @@ export class ChannelEngine implements DrawingEngine {
       finish: (keeps) => sdk.stopSelectionRegionExtending(keeps),
       read: () => sdk.readSelectionRegion(),
       toNewLayer: async (layerId, cuts) =>
-        this.#reader.inheritAi(layerId, await sdk.copySelectionRegion(layerId, !cuts)),
+        this.#reader.aiMarks.inherit(layerId, await sdk.copySelectionRegion(layerId, !cuts)),
     },
     warp: this.#transforms,
     fill: { drop: (x, y, color) => this.#fills.drop(x, y, color) },

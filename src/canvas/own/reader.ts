@@ -18,6 +18,7 @@ import {
 } from '../../core/drawing/engine.ts';
 import { lookAround } from '../../core/drawing/lookAround.ts';
 import type { Viewport } from '../desk/viewport.ts';
+import { AiMarks } from './aiMarks.ts';
 
 /** Limits the longer side of the picture for the eyedropper. */
 const pickedSide = 2048;
@@ -51,12 +52,7 @@ export class DocumentReader {
   readonly #files = new Map<number, { readonly file: LayerFile; readonly version: number }>();
   /** Cached, since each one needs a picture of the whole layer. */
   readonly #thumbnails = new Map<number, Thumbnail>();
-  readonly aiLayers = new Set<number>();
-  /** The layers that became AI layers because another one was merged into them, by the id of that one. */
-  readonly #mergedInto = new Map<number, number>();
-  /** The AI layers that were cleared, by how many steps could be undone then. */
-  readonly #cleared = new Map<number, number>();
-  #undoSize = 0;
+  readonly aiMarks = new AiMarks();
   #picked: { readonly changes: number; readonly picture: Promise<Pixels> } | undefined;
 
   constructor(size: Size, canvas: NativeCanvasController) {
@@ -68,53 +64,26 @@ export class DocumentReader {
   setFiles(layerIds: readonly number[], files: readonly LayerFile[]): void {
     for (const [i, id] of layerIds.entries()) {
       this.#files.set(id, { file: files[i]!, version: this.#versionOf(id) });
-      if (files[i]!.isAiGenerated) this.aiLayers.add(id);
+      if (files[i]!.isAiGenerated) this.aiMarks.add(id);
     }
   }
 
-  hear({ type, data }: EngineNotice): void {
+  hear(notice: EngineNotice): void {
+    this.aiMarks.hear(notice);
+    const { type, data } = notice;
     switch (type) {
       case 'layerImageReady':
       case 'layerCleared':
       case 'layerCreated':
       case 'strokeEnded':
         this.#versions.set(data.layerId, this.#versionOf(data.layerId) + 1);
-        // If the layer was merged, this is an undo.
-        if (type === 'layerCreated') this.aiLayers.delete(this.#mergedInto.get(data.layerId)!);
-        if (type === 'layerCleared' && this.aiLayers.delete(data.layerId))
-          this.#cleared.set(this.#undoSize, data.layerId);
         break;
       case 'layerDeleted':
         this.#deletions += 1;
-        if (this.#mergedInto.has(data.layerId)) this.aiLayers.add(this.#mergedInto.get(data.layerId)!);
         break;
       case 'undoRedoChanged':
         this.#changes += 1;
-        if (data.undoSize < this.#undoSize && this.#cleared.has(this.#undoSize)) {
-          this.aiLayers.add(this.#cleared.get(this.#undoSize)!);
-          this.#cleared.delete(this.#undoSize);
-        }
-        this.#undoSize = data.undoSize;
     }
-  }
-
-  /** The engine only knows pixels, so copies join by this. */
-  inheritAi(from: number, to: number): number {
-    if (this.aiLayers.has(from)) this.aiLayers.add(to);
-    return to;
-  }
-
-  /** Undo and redo of a merge are known by the merged layer, which appears or disappears again. */
-  merge(source: number, target: number): void {
-    this.forgetMerge(source);
-    if (!this.aiLayers.has(source) || this.aiLayers.has(target)) return;
-    this.#mergedInto.set(source, target);
-    this.aiLayers.add(target);
-  }
-
-  /** Call this before a layer is deleted. */
-  forgetMerge(layerId: number): void {
-    this.#mergedInto.delete(layerId);
   }
 
   #versionOf(layerId: number): number {
@@ -128,7 +97,7 @@ export class DocumentReader {
       layers: layers.toReversed().map((told): LayerEntry => {
         const { layerId, name, opacity, isLocked, isAlphaLocked, blendType } = told;
         const { imageOffsetX: left, imageOffsetY: offsetY, imageWidth: width, imageHeight: height } = told;
-        const isAiGenerated = this.aiLayers.has(layerId);
+        const isAiGenerated = this.aiMarks.has(layerId);
         const look = { name, opacity, isLocked, isAlphaLocked, isHidden: told.isHidden, isAiGenerated };
         return {
           layer: { id: layerId, ...look, isClipped: told.clipMask, blend: blendType },
