@@ -27,3 +27,17 @@ test('a canvas that crashes its tab is reopened only once', () => {
   };
   expect([0, 5000, 4000].map(crashAfter)).toEqual(['crashing', 'crashing', undefined]);
 });
+
+test('a canvas stays open however quickly its tab is reloaded', () => {
+  const reload = () => {
+    dispatchEvent(new Event('pagehide'));
+    return takeCanvasToReopen('/')?.canvasId;
+  };
+  const close = rememberOpenCanvas('open', 'own');
+  // The second reload comes before the canvas is open again.
+  expect([reload(), reload()]).toEqual(['open', 'open']);
+  rememberOpenCanvas('open', 'own');
+  expect(reload()).toBe('open');
+  close();
+  expect(reload()).toBeUndefined();
+});

@@ -1,20 +1,33 @@
 import type { DrawingPageKind } from '../../brush/model/memory.ts';
 
 /*
- * When a tab is reloaded, it reopens its canvas on the same page. After that, the canvas is remembered again only once it
- * has been open for a while: one that crashes its tab must not do so again and again.
+ * When a tab is reloaded, it reopens its canvas on the same page. A canvas that crashes its tab must not do so again and
+ * again. So a reopened canvas is stored only when the page is left, which a crash skips, or once it has been open for a
+ * while.
  */
+
+interface OpenCanvas {
+  readonly canvasId: string;
+  readonly pageKind: DrawingPageKind;
+}
 
 const keys = { host: 'zenvo.open_canvas', own: 'zenvo.open_canvas_on_own_page' } as const;
 const stableMs = 5000;
+/** After this, a canvas that should have been reopened never will be: its user may have signed out. */
+const longestStartMs = 30_000;
+let current: OpenCanvas | undefined;
 let reopenedId: string | undefined;
+
+const store = ({ canvasId, pageKind }: OpenCanvas) => sessionStorage.setItem(keys[pageKind], canvasId);
 
 /** Call the returned function when the canvas closes. */
 export function rememberOpenCanvas(canvasId: string, pageKind: DrawingPageKind): () => void {
-  const remember = () => sessionStorage.setItem(keys[pageKind], canvasId);
-  const timer = setTimeout(remember, canvasId === reopenedId ? stableMs : 0);
+  const canvas = { canvasId, pageKind };
+  current = canvas;
+  const timer = setTimeout(() => store(canvas), canvasId === reopenedId ? stableMs : 0);
   return () => {
     clearTimeout(timer);
+    current = undefined;
     sessionStorage.removeItem(keys[pageKind]);
   };
 }
@@ -23,14 +36,20 @@ export function rememberOpenCanvas(canvasId: string, pageKind: DrawingPageKind):
  * The canvas to open when the tab starts. A canvas named in the address comes first: the running app never puts one
  * there, so the user has opened that link since.
  */
-export function takeCanvasToReopen(
-  path: string,
-): { readonly canvasId: string; readonly pageKind: DrawingPageKind } | undefined {
+export function takeCanvasToReopen(path: string): OpenCanvas | undefined {
+  addEventListener('pagehide', () => current && store(current));
   const [host, last] = [take('host'), take('own')];
   const own = /^\/canvas\/([^/]+)\/?$/.exec(path)?.[1] ?? last;
-  reopenedId = own ?? host ?? undefined;
-  if (own) return { canvasId: own, pageKind: 'own' };
-  return host ? { canvasId: host, pageKind: 'host' } : undefined;
+  const canvasId = own ?? host;
+  if (canvasId === null) return undefined;
+  const canvas: OpenCanvas = { canvasId, pageKind: own === null ? 'host' : 'own' };
+  reopenedId = canvasId;
+  // The user may reload again before it is open.
+  current = canvas;
+  setTimeout(() => {
+    if (current === canvas) current = undefined;
+  }, longestStartMs);
+  return canvas;
 }
 
 function take(pageKind: DrawingPageKind): string | null {
