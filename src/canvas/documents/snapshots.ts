@@ -76,12 +76,11 @@ export const CanvasBackupService = {
 
   /** Copies the stored canvas now. */
   backUp(canvasId: string): Promise<void> {
-    // One at a time, since each removes what looks like a half-finished one.
-    const earlier = lastSnapshots.get(canvasId)?.done ?? Promise.resolve();
-    const last = { time: Date.now(), done: earlier, isOutdated: false };
+    const last = { time: Date.now(), done: Promise.resolve(), isOutdated: false };
     lastSnapshots.set(canvasId, last);
-    last.done = earlier
-      .then(() => makeSnapshot(canvasId))
+    // One at a time across all tabs, since each removes what looks like a half-finished one.
+    last.done = navigator.locks
+      .request(`backups of canvas ${canvasId}`, () => makeSnapshot(canvasId))
       .then(() => (last.isOutdated ? undefined : endBackup(canvasId)))
       .catch((error: unknown) =>
         logTaggedError(tag, 'commitSnapshot', `提交快照失败 canvasId=${canvasId}`, error),
