@@ -9,10 +9,18 @@ type Outcome<Result> =
   | { readonly result: Result }
   | { readonly failure: { readonly name: string; readonly message: string } };
 
-/** Runs the task in a new worker. Errors keep their name. */
-export async function runTask<Result = Bytes>(worker: Worker, task: unknown): Promise<Result> {
+/** Runs the task in a new worker, which ends early if the signal aborts. Errors keep their name. */
+export async function runTask<Result = Bytes>(
+  worker: Worker,
+  task: unknown,
+  signal?: AbortSignal,
+): Promise<Result> {
   try {
-    return await ask<Result>(worker, task);
+    signal?.throwIfAborted();
+    const aborted = new Promise<never>((_, reject) =>
+      signal?.addEventListener('abort', () => reject(signal.reason as Error), { once: true }),
+    );
+    return await Promise.race([ask<Result>(worker, task), aborted]);
   } finally {
     worker.terminate();
   }

@@ -12,13 +12,13 @@ export interface ImportRequest {
 }
 
 /** Creates a canvas from the file and resolves to its id. Errors say why a file can't be imported. */
-export async function runImportRequest({ path, name }: ImportRequest): Promise<string> {
+export async function runImportRequest({ path, name }: ImportRequest, signal?: AbortSignal): Promise<string> {
   try {
     const extension = fileExtension(name);
-    if (extension === '.zenva') return await importProjectArchive(path);
+    if (extension === '.zenva') return await importProjectArchive(path, signal);
     if (extension !== '.psd') throw new Problem('请选择 *.zenva 或 *.psd 文件');
     const title = fileName(name).slice(0, -extension.length).trim();
-    return await importPsd(path, title || (await nextCanvasName()));
+    return await importPsd(path, title || (await nextCanvasName()), signal);
   } catch (error) {
     const problem = userMessage(error);
     throw problem ? new Refusal(problem, { cause: error }) : error;

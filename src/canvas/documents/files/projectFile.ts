@@ -40,7 +40,8 @@ import ProjectArchive from './projectArchive.ts?worker&inline';
  * pictures and the state of its AI panel. The manifest says where each picture is and what it belongs to.
  */
 
-const inArchive = <T = ArchiveTexts>(task: ArchiveTask) => runTask<T>(new ProjectArchive(), task);
+const inArchive = <T = ArchiveTexts>(task: ArchiveTask, signal?: AbortSignal) =>
+  runTask<T>(new ProjectArchive(), task, signal);
 
 const manifestName = 'manifest.json';
 const previewName = 'entry/preview.png';
@@ -201,9 +202,9 @@ const panelSchema = v.object({
 const historySchema = v.object({ generatedImages: v.nullish(maps) });
 
 /** Creates a canvas from a project file of any account and resolves to its id. */
-export async function importProjectArchive(path: string): Promise<string> {
+export async function importProjectArchive(path: string, signal?: AbortSignal): Promise<string> {
   const names = [manifestName, ...Object.values(records).map(([, name]) => name)];
-  const texts = await inArchive({ action: 'read', path, names });
+  const texts = await inArchive({ action: 'read', path, names }, signal);
   if (texts[0] === undefined) throw new Problem('工程文件缺少 manifest.json');
   const [manifest, entry, stack, panel, history] = readRecords(texts);
   const { resourceEntries } = manifest;
@@ -238,7 +239,7 @@ export async function importProjectArchive(path: string): Promise<string> {
     };
     const previewPath = joinPath(folders.documents, imageFolderOf(id), 'preview.png');
     files.push({ name: previewName, to: previewPath });
-    await inArchive({ action: 'extract', path, files });
+    await inArchive({ action: 'extract', path, files }, signal);
 
     const whole = await Promise.all(layers.map(checkPicture));
     const selectedIndex = stack.layers.findIndex(

@@ -33,7 +33,7 @@ async function readPsdDocumentSize(path: string): Promise<Size> {
 }
 
 /** Creates a canvas from a PSD file and resolves to its id. */
-export async function importPsd(path: string, name: string): Promise<string> {
+export async function importPsd(path: string, name: string, signal?: AbortSignal): Promise<string> {
   const size = await readPsdDocumentSize(path);
   const changes: string[] = [];
   const create = () =>
@@ -41,7 +41,7 @@ export async function importPsd(path: string, name: string): Promise<string> {
       const folder = checkpointFolderOf(id);
       const reading: PsdReading = { path, folder: resolveStoredPath(folder) };
       const worker = new Worker(new URL('./psdReader.ts', import.meta.url), { type: 'module' });
-      const read = await runTask<ReadPsdFile>(worker, reading);
+      const read = await runTask<ReadPsdFile>(worker, reading, signal);
       if (read.effectCount > 0) changes.push(`${read.effectCount} 个图层的效果未能导入`);
       if (read.isCmyk) changes.push('CMYK 颜色已近似转换');
       const layers = read.layers.map(({ look, picture }, i): LayerInfo => {

@@ -1,4 +1,5 @@
 import { getLayerImageData, getLayerMaskImageData, type Layer, type PixelData } from 'ag-psd';
+import { isEqual } from '../../../core/isEqual.ts';
 import { clamp, intersect, type Pixels, type Rect, type Size } from '../../../core/pixels/geometry.ts';
 import { drawShape, drawShapeMask, fillColorOf, outlineOf, type Rgb } from './psdShapes.ts';
 
@@ -35,6 +36,8 @@ function fill(area: Rect, [red, green, blue]: Rgb): Picture {
 export function crop(picture: PixelData, place: Rect, document: Rect): Picture | undefined {
   const area = intersect(place, document);
   if (!area) return undefined;
+  if (picture.data instanceof Uint8ClampedArray && isEqual(area, place))
+    return { ...area, data: picture.data };
   const data = new Uint8ClampedArray(area.width * area.height * 4);
   const toByte = byteOf(picture.data);
   for (let y = 0; y < area.height; y += 1) {
