@@ -3,7 +3,7 @@ import { TrackingService } from '../../core/analytics.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, controllerProvider } from '../../core/state.ts';
-import { showFavoriteSuccessNotice } from '../../ui/notices.tsx';
+import { showFavoriteSuccessNotice, showOverlayToast } from '../../ui/notices.tsx';
 import { ToggleController, toggleTo } from '../toggles.ts';
 import { InteractionRepository } from './interactionCalls.ts';
 import type { Work } from './works.ts';
@@ -42,6 +42,7 @@ class CollectionController extends ToggleController<number, Collection> {
         `[作品互动][InteractionController.toggleCollect] 收藏状态切换失败，作品ID: ${workId}`,
         result.message,
       );
+      showOverlayToast(result.message || '操作失败，请稍后重试');
       return undefined;
     }
     const now = this.state.get(workId)!.value.collected;

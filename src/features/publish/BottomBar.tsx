@@ -27,7 +27,11 @@ export function PublishBottomBar() {
   const publish = async () => {
     if (refuseIfRestricted()) return;
     try {
-      if (!(await editor().submitPublish())) return;
+      if (!(await editor().submitPublish())) {
+        // It may be one of many pictures.
+        document.querySelector('[data-problem]')?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+        return;
+      }
       showOverlayToast('作品开始发布');
       if (page.isOpen) goHome();
     } catch (error) {

@@ -88,7 +88,7 @@ function PublishImageBlockView({ block }: { readonly block: ImageBlock }) {
       <div className={styles.picture} data-selected={isSelected || undefined} style={{ aspectRatio: ratio }}>
         <button className={styles.open} aria-label={isSelected ? '查看大图' : '选择图片'} onClick={tap}>
           {problem ? (
-            <span className={styles.problem}>
+            <span className={styles.problem} data-problem>
               <MdBrokenImage />
               {problem}，请删除或更换
             </span>
