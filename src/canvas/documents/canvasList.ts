@@ -68,6 +68,12 @@ export const canvasChanged = new AppEvent<{
   readonly change: 'created' | 'drawn' | 'edited' | 'deleted';
 }>('CanvasChanged');
 
+/** The account that has made a canvas. Old canvases don't say. */
+export function ownerOf(canvasId: string): number | undefined {
+  const id = /^u(\d+)_/.exec(canvasId)?.[1];
+  return id === undefined ? undefined : Number(id);
+}
+
 export const listKey = 'canvasList';
 
 let userId: number | undefined;
@@ -118,9 +124,9 @@ export const CanvasStorage = {
 
   /** Adds a canvas, or replaces the one with its id. */
   async upsertCanvas(meta: CanvasDocumentMeta): Promise<void> {
-    const owner = /^u(\d+)_/.exec(meta.id)?.[1];
+    const owner = ownerOf(meta.id);
     // Its owner has signed out since the canvas was started.
-    if (owner && Number(owner) !== userId) throw new Problem('账号已切换，作品未加入列表');
+    if (owner !== undefined && owner !== userId) throw new Problem('账号已切换，作品未加入列表');
     await changeList((entries) => {
       const index = entries.findIndex((entry) => entry.meta?.id === meta.id);
       const entry = { meta, stored: undefined };

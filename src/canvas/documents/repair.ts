@@ -10,6 +10,7 @@ import {
   checkpointFolderOf,
   checkpointSlotPath,
   isLayerPngIntact,
+  layerIdOf,
   readOffset,
   validateLayerPng,
   type ImageOffset,
@@ -145,7 +146,7 @@ async function findPictures(
     ),
   );
   for (const { path } of await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)))) {
-    const layerId = /^layer_(.+)_[ab]\.png$/.exec(fileName(path))?.[1];
+    const layerId = layerIdOf(path);
     const file = await readFile(path);
     const offset = file && (await readOffset(file));
     const png = await validateLayerPng(path);
@@ -231,7 +232,7 @@ async function restoreFromFiles(canvasId: string): Promise<RepairedCanvas | unde
   const folder = checkpointFolderOf(canvasId);
   const newest = new Map<string, { readonly png: LayerPng; readonly time: number }>();
   for (const { path } of await listFolder(resolveStoredPath(folder))) {
-    const id = /^layer_(.+)_[ab]\.png$/.exec(fileName(path))?.[1];
+    const id = layerIdOf(path);
     const time = (await readFile(path))?.lastModified ?? 0;
     const png = id && time >= (newest.get(id)?.time ?? 0) && (await validateLayerPng(path));
     if (png) newest.set(id, { png, time });

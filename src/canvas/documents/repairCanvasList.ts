@@ -5,7 +5,7 @@ import { showOverlayToast } from '../../ui/notices.tsx';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { canvasListBox, CanvasDocumentMeta, isIntactList, listKey, readEntries } from './canvasList.ts';
 import { previewPathOf } from './picture/preview.ts';
-import { CanvasBackupService } from './snapshots.ts';
+import { backupsFolder, CanvasBackupService } from './snapshots.ts';
 
 /** Restores the canvases that an account's list has lost. A damaged list is kept under another key. */
 export async function repairCanvasList(userId: number): Promise<void> {
@@ -39,7 +39,7 @@ async function findLostCanvases(userId: number): Promise<readonly unknown[]> {
   const old = await new StorageBox(`canvas_list_uid_${userId}`).get('canvasList');
   if (Array.isArray(old)) return old;
   const prefix = `u${userId}_`;
-  const places = ['canvas_backups', 'canvas_images'].map((name) => joinPath(folders.documents, name));
+  const places = [backupsFolder, joinPath(folders.documents, 'canvas_images')];
   const names = (await Promise.all(places.map(listFolder))).flat().map(({ path }) => fileName(path));
   const ids = [...new Set(names)].filter((name) => name.startsWith(prefix));
   const found = ids.map(async (id) => {

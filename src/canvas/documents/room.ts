@@ -1,9 +1,9 @@
 import type { SessionRequests } from '../../core/host/drawingPage.ts';
-import { fileName, folders, isStorageFull, joinPath, listFolder } from '../../core/files.ts';
+import { fileName, isStorageFull, listFolder } from '../../core/files.ts';
 import { logTaggedWarning } from '../../core/log.ts';
 import { changeFiles } from '../layers/layerImages.ts';
 import { thinLongestFilm } from './playback/budget.ts';
-import { CanvasBackupService } from './snapshots.ts';
+import { backupsFolder, CanvasBackupService } from './snapshots.ts';
 
 /* What the app gives up for new work when the device is full: first frames of films, then old backups. */
 
@@ -28,7 +28,7 @@ async function makeRoom(): Promise<boolean> {
 /** Keeps the newest backup of each canvas. */
 async function removeOldBackups(): Promise<boolean> {
   let hasRemoved = false;
-  for (const { path } of await listFolder(joinPath(folders.documents, 'canvas_backups'))) {
+  for (const { path } of await listFolder(backupsFolder)) {
     const canvasId = fileName(path);
     // A new backup may still be on its way.
     if (await changeFiles(canvasId, () => CanvasBackupService.prune(canvasId, 1))) hasRemoved = true;

@@ -57,8 +57,10 @@ export interface Snapshot extends Omit<CanvasLayers, 'layers'> {
   readonly layers: readonly SnapshotLayer[];
 }
 
-export const backupFolderOf = (canvasId: string) =>
-  joinPath(folders.documents, 'canvas_backups', safeSegment(canvasId));
+/** Has a folder for each canvas. */
+export const backupsFolder = joinPath(folders.documents, 'canvas_backups');
+
+export const backupFolderOf = (canvasId: string) => joinPath(backupsFolder, safeSegment(canvasId));
 
 /** Full copies of canvases, for when the originals can't be read. */
 export const CanvasBackupService = {

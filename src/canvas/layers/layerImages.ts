@@ -1,4 +1,11 @@
-import { isPlainName, readBytes, readFile, resolveStoredPath, writeFile } from '../../core/files.ts';
+import {
+  fileName,
+  isPlainName,
+  readBytes,
+  readFile,
+  resolveStoredPath,
+  writeFile,
+} from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 import { pngSignature } from '../../core/pixels/isPng.ts';
@@ -27,6 +34,9 @@ export function checkpointSlotPath(canvasId: string, layerId: string, currentPat
   const slot = currentPath.endsWith(`/layer_${layerId}_a.png`) ? 'b' : 'a';
   return `${checkpointFolderOf(canvasId)}/layer_${safeSegment(layerId)}_${slot}.png`;
 }
+
+/** The layer that a picture at such a path belongs to. */
+export const layerIdOf = (path: string) => /^layer_(.+)_[ab]\.png$/.exec(fileName(path))?.[1];
 
 export interface LayerPng extends Size {
   /** Absolute. */

@@ -14,7 +14,7 @@ import {
   finishInterruptedWork,
   lockCanvas,
 } from '../documents/canvasLifecycle.ts';
-import { CanvasStorage, type CanvasDocumentMeta } from '../documents/canvasList.ts';
+import { CanvasStorage, ownerOf, type CanvasDocumentMeta } from '../documents/canvasList.ts';
 import { exportWatermarkProvider } from '../documents/files/exportMarks.ts';
 import { safeSegment } from '../layers/layerImages.ts';
 import { NativeAiBusinessBridge } from './bridge.ts';
@@ -61,7 +61,7 @@ export async function openCanvasOn(
     const canvas = await CanvasStorage.findCanvasById(canvasId);
     // Drawings on an unlisted canvas could never be found again.
     if (!canvas && !fallback) return { problem: notHereMessage };
-    if (!canvas && /^u\d+_/.test(canvasId)) return { problem: canvasGoneMessage };
+    if (!canvas && ownerOf(canvasId) !== undefined) return { problem: canvasGoneMessage };
     // Prefer the listed size: with a wrong one, pixels outside would be cut off.
     const { width, height } = (canvas ?? fallback)!;
     const previewBytes = await previewOf(canvas);

@@ -6,7 +6,7 @@ import { openDrawing, type Drawing } from '../desk/drawing.ts';
 import type { DrawingEngine } from '../../core/drawing/engine.ts';
 import { runDrawingSession } from '../desk/session.ts';
 import { loadDeskTools, type DeskTool } from '../desk/tool.ts';
-import { CanvasStorage } from '../documents/canvasList.ts';
+import { CanvasStorage, ownerOf } from '../documents/canvasList.ts';
 import { openCanvasOn } from '../opening/openCanvas.ts';
 import { OwnApp } from './app.ts';
 import { ChannelEngine } from './engine.ts';
@@ -29,8 +29,8 @@ export async function openOwnCanvas(
 ): Promise<string | undefined> {
   // The id comes from the address bar and becomes part of file paths.
   if (!isPlainName(canvasId)) return '这个地址里没有画布';
-  const owner = /^u(\d+)_/.exec(canvasId)?.[1];
-  if (owner !== undefined && Number(owner) !== CanvasStorage.currentUserId) {
+  const owner = ownerOf(canvasId);
+  if (owner !== undefined && owner !== CanvasStorage.currentUserId) {
     return '这张画布属于另一个账号，请切换账号后再打开';
   }
   // Opening this canvas would close that one, and with it all pages above, including this one.

@@ -152,15 +152,15 @@ function Drawer() {
   const { canUndo, canRedo } = useValue(drawing.layers);
   const isPicking = useValue(drawing.toolbox).temporaryTool === 'eyedropper';
   const scale = useValue(drawing.viewport)?.scale ?? 1;
-  const box = container.controller(drawing.brushes);
+  const controller = container.controller(drawing.brushes);
   const toolbox = container.controller(drawing.toolbox);
   const layers = container.controller(drawing.layers);
   const { properties } = brushes[tool];
   useShortcuts({
     b: () => select(drawing, 'brush'),
     e: () => select(drawing, 'eraser'),
-    '[': () => box.scaleSize(1 / 1.15),
-    ']': () => box.scaleSize(1.15),
+    '[': () => controller.scaleSize(1 / 1.15),
+    ']': () => controller.scaleSize(1.15),
   });
   return (
     <div className={styles.drawer}>
@@ -168,8 +168,8 @@ function Drawer() {
         properties={properties}
         tipPath={useBrushTip(drawing, properties)}
         scale={scale}
-        onChange={(value) => box.setValue(value)}
-        onChangeEnd={() => box.endValue()}
+        onChange={(value) => controller.setValue(value)}
+        onChangeEnd={() => controller.endValue()}
         isPickingColor={isPicking}
         onPickColor={() => toolbox.setTemporaryTool(isPicking ? undefined : 'eyedropper')}
         onUndo={canUndo ? () => layers.undo() : undefined}

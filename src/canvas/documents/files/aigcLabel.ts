@@ -1,7 +1,7 @@
-import { checksum } from '../../../core/checksum.ts';
 import { fileName } from '../../../core/files.ts';
 import { asJsonMap, textOrEmpty, unwrapDataMap, type JsonMap } from '../../../core/json.ts';
 import { isPngBytes } from '../../../core/pixels/isPng.ts';
+import { pngChunk } from '../../../core/pixels/png.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { BaseRepository } from '../../../data/repository.ts';
 import type { ExportFormat } from '../../../core/host/drawingPage/pictures.ts';
@@ -76,13 +76,8 @@ function embedAigcIntoPng(png: Bytes, label: JsonMap): Bytes {
     end = next;
   }
   // After the keyword: its end, no compression, no language, no translated keyword.
-  const content = encoder.encode(`iTXtAIGC\0\0\0\0\0${JSON.stringify(label)}`);
-  const chunk = new Uint8Array(content.length + 8);
-  const chunkView = new DataView(chunk.buffer);
-  chunkView.setUint32(0, content.length - 4);
-  chunk.set(content, 4);
-  chunkView.setUint32(content.length + 4, checksum(content));
-  return insert(png, end, chunk);
+  const content = encoder.encode(`AIGC\0\0\0\0\0${JSON.stringify(label)}`);
+  return insert(png, end, pngChunk('iTXt', content));
 }
 
 const xmpMark = 'http://ns.adobe.com/xap/1.0/\0';

@@ -25,6 +25,11 @@ export function clampInsertTargetRect(
   };
 }
 
+const roundSize = ({ width, height }: Size): Size => ({
+  width: Math.max(1, Math.round(width)),
+  height: Math.max(1, Math.round(height)),
+});
+
 export async function fitPicture(
   canvasId: string,
   file: Blob,
@@ -34,10 +39,8 @@ export async function fitPicture(
   const picture = await createImageBitmap(file, { imageOrientation: 'from-image' });
   try {
     const place = containIn(picture, target);
-    const [contentWidth, contentHeight] = [place.width, place.height].map((side) =>
-      Math.max(1, Math.round(side)),
-    ) as [number, number];
-    const content = drawScaled(picture, { width: contentWidth, height: contentHeight });
+    const size = roundSize(place);
+    const content = drawScaled(picture, size);
     if (isTransparent(content)) throw new Error('应用图片不包含可见内容');
     const contentOffsetX = Math.round(place.left);
     const contentOffsetY = Math.round(document.height - place.top - place.height);
@@ -45,9 +48,8 @@ export async function fitPicture(
     const whole = drawScaled(content, document, {
       place: {
         left: contentOffsetX,
-        top: document.height - contentOffsetY - contentHeight,
-        width: contentWidth,
-        height: contentHeight,
+        top: document.height - contentOffsetY - size.height,
+        ...size,
       },
     });
     const stem = joinPath(await temporaryFolder(), 'nc_insert');
@@ -58,7 +60,7 @@ export async function fitPicture(
     logTaggedInfo(
       '插入图片处理',
       'preparePayload',
-      `原图 ${picture.width}x${picture.height} 文档 ${document.width} x ${document.height} content=${contentWidth}x${contentHeight}`,
+      `原图 ${picture.width}x${picture.height} 文档 ${document.width} x ${document.height} content=${size.width}x${size.height}`,
     );
     return {
       ok: true,
@@ -66,8 +68,8 @@ export async function fitPicture(
       ...paths,
       contentOffsetX,
       contentOffsetY,
-      contentWidth,
-      contentHeight,
+      contentWidth: size.width,
+      contentHeight: size.height,
       documentWidth: document.width,
       documentHeight: document.height,
     };
@@ -85,9 +87,7 @@ export async function enlargePicture(imageBytes: Uint8Array<ArrayBuffer>, docume
   bitmap.close();
   // A rounding difference is ignored: the picture fills the document.
   const isWhole = document.width - place.width < 3 && document.height - place.height < 3;
-  const [targetWidth, targetHeight] = isWhole
-    ? [document.width, document.height]
-    : [Math.max(1, Math.round(place.width)), Math.max(1, Math.round(place.height))];
+  const { width: targetWidth, height: targetHeight } = isWhole ? document : roundSize(place);
   const mode = 'bicubicInterpolation';
   const request = { imageBytes, targetWidth, targetHeight, mode, preserveNativeOutput: false } as const;
   const answer = asJsonMap(

@@ -9,6 +9,7 @@ import {
   type ReadOptions,
 } from 'ag-psd';
 import { asJsonMap } from '../../../core/json.ts';
+import { layerBlends } from '../../../core/pixels/blend.ts';
 import type { Rect, Size } from '../../../core/pixels/geometry.ts';
 import { Problem } from '../../../core/problem.ts';
 import type { LayerInfo } from '../../layers/layerRecord.ts';
@@ -47,42 +48,42 @@ interface PsdLayer {
 }
 
 const blendCodes: Readonly<Partial<Record<BlendMode, number>>> = {
-  'pass through': 0,
-  normal: 0,
-  multiply: 1,
-  screen: 2,
-  overlay: 3,
-  darken: 4,
-  lighten: 5,
-  'color burn': 6,
-  'color dodge': 7,
-  'linear burn': 8,
-  'linear dodge': 9,
-  'hard light': 10,
-  'soft light': 11,
-  saturation: 12,
-  hue: 13,
-  luminosity: 14,
-  color: 15,
-  difference: 16,
-  exclusion: 17,
+  'pass through': layerBlends.normal,
+  normal: layerBlends.normal,
+  multiply: layerBlends.multiply,
+  screen: layerBlends.screen,
+  overlay: layerBlends.overlay,
+  darken: layerBlends.darken,
+  lighten: layerBlends.lighten,
+  'color burn': layerBlends.colorBurn,
+  'color dodge': layerBlends.colorDodge,
+  'linear burn': layerBlends.linearBurn,
+  'linear dodge': layerBlends.linearDodge,
+  'hard light': layerBlends.hardLight,
+  'soft light': layerBlends.softLight,
+  saturation: layerBlends.saturation,
+  hue: layerBlends.hue,
+  luminosity: layerBlends.luminosity,
+  color: layerBlends.color,
+  difference: layerBlends.difference,
+  exclusion: layerBlends.exclusion,
 };
 
 /** Modes that we lack become the most similar one. */
 const similarBlendCodes: Readonly<Partial<Record<BlendMode, number>>> = {
-  dissolve: 0,
-  'darker color': 4,
-  'lighter color': 5,
-  divide: 7,
-  'vivid light': 10,
-  'linear light': 10,
-  'pin light': 10,
-  'hard mix': 10,
-  subtract: 16,
+  dissolve: layerBlends.normal,
+  'darker color': layerBlends.darken,
+  'lighter color': layerBlends.lighten,
+  divide: layerBlends.colorDodge,
+  'vivid light': layerBlends.hardLight,
+  'linear light': layerBlends.hardLight,
+  'pin light': layerBlends.hardLight,
+  'hard mix': layerBlends.hardLight,
+  subtract: layerBlends.difference,
 };
 
 const blendCodeOf = ({ blendMode = 'normal' }: Layer) =>
-  blendCodes[blendMode] ?? similarBlendCodes[blendMode] ?? 0;
+  blendCodes[blendMode] ?? similarBlendCodes[blendMode] ?? layerBlends.normal;
 
 interface PsdContent {
   readonly size: Size;
