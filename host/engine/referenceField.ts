@@ -1,5 +1,5 @@
 import { Compositor } from '../../src/core/pixels/compositor.ts';
-import { unite, type Rect } from '../../src/core/pixels/geometry.ts';
+import { unite, type Point, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Stack } from '../../src/core/pixels/stack.ts';
 import { Surface, tileSize } from '../../src/core/pixels/surface.ts';
 import type { Boundary } from './brush/settings.ts';
@@ -12,6 +12,7 @@ export class Reference {
   readonly #compositor: Compositor;
   readonly #key: readonly unknown[];
   readonly #blended = new Set<number>();
+  #field: ReferenceField | undefined;
 
   constructor(stack: Stack, ownId: number) {
     const { width, height } = stack.layers[0]!.surface;
@@ -33,6 +34,13 @@ export class Reference {
     if (this.#blended.has(tile)) return;
     this.#blended.add(tile);
     this.#compositor.compose(this.#stack, 0, this.picture.tileRect(tile));
+  }
+
+  /** The field around a place. Strokes in the same field share it. */
+  fieldAt(x: number, y: number, boundary: Boundary): ReferenceField {
+    const start = Math.floor(y) * this.picture.width + Math.floor(x);
+    if (!this.#field?.isFor(start, boundary)) this.#field = new ReferenceField(this, start, boundary);
+    return this.#field;
   }
 
   /** Whether a place is darker than what is close by on two opposite sides. */
@@ -75,21 +83,28 @@ export class ReferenceField {
   isDone = false;
   readonly #reference: Reference;
   readonly #boundary: Boundary;
+  /** The colour where it began. */
+  readonly #ground: number;
   readonly #difference: (word: number) => number;
   readonly #seen: Uint8Array;
   readonly #explored = new Set<number>();
   /** Tiles to explore, with the pixels where the area enters them. */
   readonly #queue = new Map<number, number[]>();
 
-  constructor(reference: Reference, x: number, y: number, boundary: Boundary) {
+  constructor(reference: Reference, start: number, boundary: Boundary) {
     const { picture } = reference;
     this.#reference = reference;
     this.#boundary = boundary;
     this.mask = new Uint8Array(picture.width * picture.height).fill(unknown);
     this.#seen = new Uint8Array(this.mask.length);
-    const start = Math.floor(y) * picture.width + Math.floor(x);
     reference.blend(this.#enter(start));
-    this.#difference = differenceFrom(picture.words[start]!);
+    this.#ground = picture.words[start]!;
+    this.#difference = differenceFrom(this.#ground);
+  }
+
+  isFor(start: number, { tolerance, edge }: Boundary): boolean {
+    const isSame = tolerance === this.#boundary.tolerance && edge === this.#boundary.edge;
+    return isSame && this.#seen[start] === inside && this.#reference.picture.words[start] === this.#ground;
   }
 
   /** Notes where the area enters a tile, and returns the tile. */
@@ -97,54 +112,101 @@ export class ReferenceField {
     const { width } = this.#reference.picture;
     const row = Math.floor(Math.floor(pixel / width) / tileSize);
     const tile = row * Math.ceil(width / tileSize) + Math.floor((pixel % width) / tileSize);
+    if (this.#seen[pixel] !== 0) return tile;
     const entries = this.#queue.get(tile);
     if (entries) entries.push(pixel);
     else this.#queue.set(tile, [pixel]);
     return tile;
   }
 
-  /** Explores one more tile. Returns where the mask has changed. */
-  explore(): Rect {
+  /** Explores one more tile, close to a place if possible. Returns where the mask has changed. */
+  explore(near: Point): Rect {
     const { picture } = this.#reference;
-    const [next] = this.#queue;
-    if (!next) {
-      for (let tile = 0; tile < picture.tileCount; tile += 1) this.#close(tile);
+    const tile = this.#nextTile(near);
+    if (tile === undefined) {
+      for (let other = 0; other < picture.tileCount; other += 1) this.#close(other);
       this.isDone = true;
       return picture.whole;
     }
-    const [tile, open] = next;
+    const open = this.#queue.get(tile)!;
     this.#queue.delete(tile);
     this.#reference.blend(tile);
     this.#close(tile);
     const { left, top, width, height } = picture.tileRect(tile);
     const seen = this.#seen;
+    const isNew = (pixel: number) => seen[pixel] === 0 && this.#isInside(pixel);
     while (open.length > 0) {
-      const i = open.pop()!;
-      if (seen[i] !== 0) continue;
-      if (this.#difference(picture.words[i]!) > this.#boundary.tolerance) {
-        seen[i] = line;
-        this.#allowAround(i);
-        continue;
+      const start = open.pop()!;
+      if (!isNew(start)) continue;
+      // A whole row of pixels at a time.
+      const y = Math.floor(start / picture.width);
+      const rowStart = y * picture.width + left;
+      const rowEnd = rowStart + width;
+      let [from, to] = [start, start + 1];
+      while (from > rowStart && isNew(from - 1)) from -= 1;
+      while (to < rowEnd && isNew(to)) to += 1;
+      seen.fill(inside, from, to);
+      this.mask.fill(allowed, from, to);
+      if (from === rowStart && left > 0) this.#enter(from - 1);
+      if (to === rowEnd && left + width < picture.width) this.#enter(to);
+      for (const nextY of [y - 1, y + 1]) {
+        if (nextY < 0 || nextY >= picture.height) continue;
+        const isHere = nextY >= top && nextY < top + height;
+        const step = (nextY - y) * picture.width;
+        let isRun = false;
+        for (let i = from + step; i < to + step; i += 1) {
+          if (!isHere) this.#enter(i);
+          else if (!isNew(i)) isRun = false;
+          else if (!isRun) {
+            open.push(i);
+            isRun = true;
+          }
+        }
       }
-      seen[i] = inside;
-      this.mask[i] = allowed;
-      const x = i % picture.width;
-      const y = Math.floor(i / picture.width);
-      const look = (other: number, isHere: boolean) => {
-        if (seen[other] !== 0) return;
-        if (isHere) open.push(other);
-        else this.#enter(other);
-      };
-      if (x > 0) look(i - 1, x > left);
-      if (x < picture.width - 1) look(i + 1, x < left + width - 1);
-      if (y > 0) look(i - picture.width, y > top);
-      if (y < picture.height - 1) look(i + picture.width, y < top + height - 1);
     }
-    const { edge } = this.#boundary;
-    return { left: left - edge, top: top - edge, width: width + 2 * edge, height: height + 2 * edge };
+    return this.#closeBeside(tile);
   }
 
-  /** From now on, the tile may only get paint where that is known to be allowed. */
+  /** Closes the tiles beside an explored one that the area doesn't enter from there. Returns where the mask has changed. */
+  #closeBeside(tile: number): Rect {
+    const { picture } = this.#reference;
+    const { left, top, width, height } = picture.tileRect(tile);
+    const { edge } = this.#boundary;
+    let changed = { left: left - edge, top: top - edge, width: width + 2 * edge, height: height + 2 * edge };
+    const beside = [
+      [left - 1, top],
+      [left + width, top],
+      [left, top - 1],
+      [left, top + height],
+    ] as const;
+    for (const [x, y] of beside) {
+      const [other] = picture.tilesIn({ left: x, top: y, width: 1, height: 1 });
+      if (other === undefined || this.#explored.has(other) || this.#queue.has(other)) continue;
+      this.#close(other);
+      changed = unite(changed, picture.tileRect(other))!;
+    }
+    return changed;
+  }
+
+  #nextTile({ x, y }: Point): number | undefined {
+    const { picture } = this.#reference;
+    let [next, shortest]: [number | undefined, number] = [undefined, Infinity];
+    for (const tile of this.#queue.keys()) {
+      const { left, top, width, height } = picture.tileRect(tile);
+      const far = Math.hypot(left + width / 2 - x, top + height / 2 - y);
+      if (far < shortest) [next, shortest] = [tile, far];
+    }
+    return next;
+  }
+
+  #isInside(pixel: number): boolean {
+    if (this.#difference(this.#reference.picture.words[pixel]!) <= this.#boundary.tolerance) return true;
+    this.#seen[pixel] = line;
+    this.#allowAround(pixel);
+    return false;
+  }
+
+  /** From now on, the tile may only get paint where that is known to be allowed. It can still be explored. */
   #close(tile: number): void {
     if (this.#explored.has(tile)) return;
     this.#explored.add(tile);
@@ -170,10 +232,11 @@ export class ReferenceField {
 
   /** Explores until all of a stroke's surroundings are known. Returns where the mask has changed. */
   finish(drawn: Rect): Rect | undefined {
+    const middle = { x: drawn.left + drawn.width / 2, y: drawn.top + drawn.height / 2 };
     let changed: Rect | undefined;
     for (let count = 0; !this.isDone; count += 1) {
       if (count % 16 === 0 && this.#isAllowed(drawn)) break;
-      changed = unite(changed, this.explore());
+      changed = unite(changed, this.explore(middle));
     }
     return changed;
   }

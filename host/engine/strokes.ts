@@ -7,7 +7,7 @@ import type { OpenDocument } from './openDocument.ts';
 import type { Patch } from './artwork.ts';
 import { forecast, recent } from './forecast.ts';
 import { intersect, unite, type Rect } from '../../src/core/pixels/geometry.ts';
-import { Reference, ReferenceField } from './referenceField.ts';
+import { Reference, type ReferenceField } from './referenceField.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
 import type { Selection } from './selection.ts';
 import { Region, Surface } from '../../src/core/pixels/surface.ts';
@@ -102,7 +102,7 @@ export class Strokes {
     if (!this.#reference?.isFor(doc.stack, layer.id)) this.#reference = new Reference(doc.stack, layer.id);
     const reference = this.#reference;
     const at = inside.find(({ x, y }) => mayBeLine || !reference.isOnLine(x, y, boundary.tolerance));
-    return at && new ReferenceField(reference, at.x, at.y, boundary);
+    return at && reference.fieldAt(at.x, at.y, boundary);
   }
 
   /** In small portions, so that the pen never has to wait. */
@@ -112,8 +112,9 @@ export class Strokes {
     setTimeout(() => {
       if (running !== this.#running) return;
       const end = performance.now() + exploringMs;
+      const pen = (running.points.at(-1) ?? running.recent.at(-1))!;
       let changed: Rect | undefined;
-      while (!field.isDone && performance.now() < end) changed = unite(changed, field.explore());
+      while (!field.isDone && performance.now() < end) changed = unite(changed, field.explore(pen));
       this.#layAgain(running, changed);
       this.#exploreSoon(running);
     });
