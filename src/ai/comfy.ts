@@ -155,7 +155,7 @@ export async function uploadComfyImage(
   {
     signal = new AbortController().signal,
     onProgress,
-  }: { readonly signal?: AbortSignal; readonly onProgress?: (part: number) => void } = {},
+  }: { readonly signal?: AbortSignal; readonly onProgress?: (part: number) => void },
 ): Promise<string> {
   const upload = async (limit: AbortSignal) => {
     const ticket = await repository.uploadTicket(picture.type, fileName, limit);

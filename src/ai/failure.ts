@@ -22,7 +22,7 @@ export function failureOf({ errorKind, message, code }: ApiFailure): AiFailure {
 const maxLength = 120;
 
 /** Converts a server's error to a message for the user. */
-export function aiFailureMessage(text: string, givenCode = ''): string {
+export function aiFailureMessage(text: string, givenCode: string): string {
   const all = `${givenCode} ${text}`;
   if (all.includes('CONTENT_REJECTED')) {
     return '生成失败：内容触发风控（CONTENT_REJECTED）。请调整提示词后重试。';

@@ -120,9 +120,9 @@ class PanelSettingsController extends Controller<PanelSettings> {
     if (id) this.#change({ prompts: { ...this.state.prompts, [id]: prompt } });
   }
 
-  setStrength(strength: number, id = this.state.selectedId): void {
-    if (!id) return;
-    this.#change({ strengths: { ...this.state.strengths, [id]: clamp(strength, 0, 1) } });
+  setStrength(strength: number): void {
+    const { selectedId, strengths } = this.state;
+    if (selectedId) this.#change({ strengths: { ...strengths, [selectedId]: clamp(strength, 0, 1) } });
   }
 
   #change(change: Partial<PanelSettings>): void {

@@ -1,17 +1,8 @@
-import {
-  fileName,
-  isPlainName,
-  readBytes,
-  readFile,
-  resolveStoredPath,
-  writeFile,
-} from '../../core/files.ts';
-import { AppLogger } from '../../core/log.ts';
+import { fileName, isPlainName, readBytes, readFile, resolveStoredPath } from '../../core/files.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 import { pngSignature } from '../../core/pixels/isPng.ts';
 import { isIntactPng, pngChunk } from '../../core/pixels/png.ts';
 import type { LayerInfo } from './layerRecord.ts';
-import { changeLayers, loadCanvasLayers } from './layerStore.ts';
 
 /* Each layer's picture is a PNG file. A new picture never overwrites the file that the stored layer uses. */
 
@@ -76,8 +67,6 @@ export interface ImageOffset {
   readonly offsetY: number;
 }
 
-interface ImagePlace extends ImageOffset, Size {}
-
 /** PNG readers ignore this chunk. It comes right after the header, which always has the same length. */
 const offsetChunk = { name: 'plAc', at: 33, size: 20 };
 
@@ -98,46 +87,6 @@ export async function readOffset(file: Blob): Promise<ImageOffset | undefined> {
   const view = new DataView(chunk);
   return { offsetX: view.getInt32(8), offsetY: view.getInt32(12) };
 }
-
-/** A PNG file up to this size may be blank. */
-const suspiciousBytes = 5000;
-
-export const LayerImageService = {
-  /**
-   * Stores a layer's picture and updates the layer's record if there is one. Resolves to the stored path, or to
-   * undefined if the picture looks blank and would replace a painted one. `forceOverwrite` skips that check.
-   */
-  async saveLayerImageToFile(
-    canvasId: string,
-    layerId: string,
-    png: Uint8Array<ArrayBuffer>,
-    place: ImagePlace,
-    { forceOverwrite = false }: { readonly forceOverwrite?: boolean } = {},
-  ): Promise<string | undefined> {
-    return changeFiles(canvasId, async () => {
-      const stored = await loadCanvasLayers(canvasId);
-      const current = stored?.layers.find(({ id }) => id === layerId)?.imagePath;
-      const oldSize = current ? ((await readFile(resolveStoredPath(current)))?.size ?? 0) : 0;
-      if (!forceOverwrite && png.length <= suspiciousBytes && oldSize > suspiciousBytes) {
-        AppLogger.warning(
-          `[LayerImageService.saveLayerImageToFile] 拒绝空图层覆盖已有笔迹 layerId=${layerId} new=${png.length} old=${oldSize}`,
-        );
-        return undefined;
-      }
-      const imagePath = checkpointSlotPath(canvasId, layerId, current);
-      await writeFile(resolveStoredPath(imagePath), withOffset(new Blob([png]), place));
-      const { offsetX, offsetY, width: imageWidth, height: imageHeight } = place;
-      const shown = { imagePath, offsetX, offsetY, imageWidth, imageHeight };
-      if (stored) {
-        await changeLayers(canvasId, ({ layers, ...rest }) => ({
-          ...rest,
-          layers: layers.map((layer) => (layer.id === layerId ? { ...layer, ...shown } : layer)),
-        }));
-      }
-      return imagePath;
-    });
-  },
-};
 
 const filesOf = (canvasId: string) => `canvas files ${canvasId}`;
 

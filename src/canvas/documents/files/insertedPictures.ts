@@ -2,12 +2,19 @@ import { CanvasExternalApplyCoordinator } from '../../../ai/externalApply.ts';
 import { generationProvider } from '../../../ai/generation.ts';
 import type { PictureRequests } from '../../../core/host/drawingPage/pictures.ts';
 import { userMessage } from '../../../core/problem.ts';
-import { joinPath, readBytes, readFile, removeFile, writeFile } from '../../../core/files.ts';
+import {
+  joinPath,
+  readBytes,
+  readFile,
+  removeFile,
+  resolveStoredPath,
+  writeFile,
+} from '../../../core/files.ts';
 import { logTaggedError, logTaggedWarning } from '../../../core/log.ts';
 import type { Size } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { temporaryFolder, pickImages } from '../../../media/pickMedia.ts';
-import { LayerImageService } from '../../layers/layerImages.ts';
+import { changeFiles, checkpointSlotPath, withOffset } from '../../layers/layerImages.ts';
 import { LayerInfo } from '../../layers/layerRecord.ts';
 import { changeLayers, loadCanvasLayers } from '../../layers/layerStore.ts';
 import { assignLayerId } from '../save.ts';
@@ -204,9 +211,9 @@ async function storeLayer(
   const { id } = look;
   // First, since a save would remove a file that no layer uses.
   assignLayerId(canvasId, look.tempId, id);
-  const imagePath = await LayerImageService.saveLayerImageToFile(canvasId, id, picture, place, {
-    forceOverwrite: true,
-  });
+  const imagePath = checkpointSlotPath(canvasId, id);
+  const file = withOffset(new Blob([picture]), place);
+  await changeFiles(canvasId, () => writeFile(resolveStoredPath(imagePath), file));
   const { width: imageWidth, height: imageHeight, offsetX, offsetY } = place;
   const shown = { imagePath, imageWidth, imageHeight, offsetX, offsetY };
   await changeLayers(canvasId, (stored) => ({
