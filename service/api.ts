@@ -68,12 +68,12 @@ export function createApi(service: Service, more: readonly Family[] = []): Hono 
   api.use(bodyLimit({ maxSize: 256 * 1024, onError: refuseLarge }));
   // Whether or not the endpoint needs it: an unread body ends the connection, which a proxy may share with others.
   api.use(async (context, next) => {
-    if (context.req.method !== 'GET') await context.req.text().catch(() => undefined);
+    await textOf(context);
     await next();
   });
   // On each endpoint rather than on all paths: an unknown path is a 404, not a request to sign in.
   for (const { method, path, handler } of routes.members.routes) {
-    api.on(method, path, requireMember(service.sessions), handler);
+    api.on(method, path, requireMember(service), handler);
   }
   api.route('/', routes.guests);
   api.all('*', () => {
@@ -82,10 +82,14 @@ export function createApi(service: Service, more: readonly Family[] = []): Hono 
   return api;
 }
 
+const textOf = async ({ req }: Context) => (req.method === 'GET' ? '' : req.text().catch(() => ''));
+
 const requireMember =
-  (sessions: Sessions): MiddlewareHandler<Member> =>
+  ({ sessions, uploads }: Service): MiddlewareHandler<Member> =>
   async (context, next) => {
-    context.set('userId', sessions.userId(context));
+    const userId = sessions.userId(context);
+    uploads.countText(userId, Buffer.byteLength(await textOf(context)));
+    context.set('userId', userId);
     await next();
   };
 

@@ -19,6 +19,7 @@ const megabyte = 1024 ** 2;
 const maxFileSize = { picture: 50 * megabyte, video: 100 * megabyte };
 /** For one account, so that nobody fills the disk. */
 const maxDailyUploads = 2000 * megabyte;
+const maxDailyText = 100 * megabyte;
 /** Pictures for the AI count only while they arrive: the cleaner limits how many are kept. */
 const maxArrivingForAi = 200 * megabyte;
 const ticketLifetime = 15 * minute;
@@ -57,7 +58,7 @@ export class Uploads {
   /** Resized copies that are being made: many people request a new work's picture at once. */
   readonly #pendingCopies = new Map<string, Promise<void>>();
   readonly #queue = new FairQueue(3, 2);
-  /** Bytes uploaded today, by account, and those arriving for the AI. */
+  /** Bytes received today, by account: uploads, texts, and pictures that are arriving for the AI. */
   #received = { day: 0, sizes: new Map<string, number>() };
   /** Signs tickets, which therefore expire when the service restarts. */
   readonly #secret = randomBytes(32);
@@ -239,25 +240,32 @@ export class Uploads {
     return pending;
   }
 
-  /** Counts the bytes that arrive, since Content-Length may lie. */
-  #limit(key: string) {
+  /** Limits what a member sends to the API in a day, which mostly ends up in the database. */
+  countText(userId: number, bytes: number): void {
+    this.#count(`text ${userId}`, bytes, maxDailyText);
+  }
+
+  #count(counter: string, bytes: number, maxTotal: number): void {
     const today = Math.floor(Date.now() / day);
     if (this.#received.day !== today) this.#received = { day: today, sizes: new Map() };
     const { sizes } = this.#received;
+    const total = (sizes.get(counter) ?? 0) + bytes;
+    sizes.set(counter, total);
+    if (bytes > 0 && total > maxTotal) throw new Refusal(429, '今日上传已达上限，请明天再试', 429);
+  }
+
+  /** Counts the bytes that arrive, since Content-Length may lie. */
+  #limit(key: string) {
     const counter = isForAi(key) ? `AI ${ownerOf(key)}` : String(ownerOf(key));
     const maxTotal = isForAi(key) ? maxArrivingForAi : maxDailyUploads;
     const maxSize = isVideo(key) ? maxFileSize.video : maxFileSize.picture;
-    const count = (bytes: number) => {
-      const total = (sizes.get(counter) ?? 0) + bytes;
-      sizes.set(counter, total);
-      return total;
-    };
+    const count = (bytes: number) => this.#count(counter, bytes, maxTotal);
     return async function* (parts: AsyncIterable<Uint8Array>): AsyncIterable<Uint8Array> {
       let size = 0;
       try {
         for await (const part of parts) {
           size += part.length;
-          if (count(part.length) > maxTotal) throw new Refusal(429, '今日上传已达上限，请明天再试', 429);
+          count(part.length);
           if (size > maxSize) throw new Refusal(413, '文件过大', 413);
           yield part;
         }
