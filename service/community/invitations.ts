@@ -31,7 +31,7 @@ const states = {
 
 /** What earns an invitation, once for each work: publishing an AI picture from the studio, and getting five likes. */
 const achievements = {
-  publishAiWorkCount: "source = 'studio' and statement ->> 'aiUsed'",
+  publishAiWorkCount: "source = 'studio' and iif(json_valid(statement), statement ->> 'aiUsed', false)",
   work5LikesCount: 'like_count >= 5',
 };
 

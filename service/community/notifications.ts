@@ -242,7 +242,9 @@ const recount = () => ({ op: 'unread' });
 
 /** Announces the notifications written since the last call. */
 function sendNew({ store, users, push, uploads }: Service, announced: Set<string>): void {
-  const rows = store.all<Row>(`${withDetails} where not is_sent order by notifications.id limit 500`);
+  const rows = store.all<Row>(
+    `${withDetails} where not is_sent and json_valid(notice) order by notifications.id limit 500`,
+  );
   if (rows.length === 0) return;
   store.run('update notifications set is_sent = 1 where not is_sent and id <= ?', rows.at(-1)!.id);
   for (const row of rows) {
