@@ -27,7 +27,8 @@ export function AvatarPreviewPage({ avatarUrl = '', canEdit, autoUpload }: Avata
   const mayEdit = useSelected(authControllerProvider, isLoggedIn) && canEdit;
   /** Kept after a failed upload, so that the user can retry. */
   const [picked, setPicked] = useState<string>();
-  const size = adaptiveValue(useLayout(), 280, 400, 420);
+  const layout = useLayout();
+  const size = Math.min(adaptiveValue(layout, 280, 400, 420), layout.height - 140);
 
   const apply = async (path: string) => {
     if (!autoUpload) {
