@@ -87,9 +87,9 @@ export class Engine {
   /** Answers messages from the app. */
   readonly call: ReturnType<typeof answersTo>;
 
-  /** Listens to the engine's messages to the app on a channel. Returns a function to stop. */
-  listen(channel: string, handler: MessageHandler): () => void {
-    return this.#app.listen(channel, handler);
+  /** Listens to the engine's messages to the app on a channel. */
+  listen(channel: string, handler: MessageHandler): void {
+    this.#app.listen(channel, handler);
   }
 }
 

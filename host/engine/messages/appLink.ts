@@ -50,10 +50,9 @@ export class AppLink {
     engine.onEvent((event) => this.#hear(event));
   }
 
-  listen(channel: string, handler: MessageHandler): () => void {
+  listen(channel: string, handler: MessageHandler): void {
     const handlers = this.#handlers.get(channel) ?? new Set();
     this.#handlers.set(channel, handlers.add(handler));
-    return () => handlers.delete(handler);
   }
 
   #send(channel: string, method: string, argument?: unknown): void {

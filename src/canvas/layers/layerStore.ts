@@ -29,16 +29,11 @@ export async function loadCanvasLayers(canvasId: string): Promise<CanvasLayers |
 export async function changeLayers(
   canvasId: string,
   change: (stored: CanvasLayers) => CanvasLayers,
-): Promise<CanvasLayers> {
-  let changed!: CanvasLayers;
+): Promise<void> {
   await layerBox.updateAll(
     parts.map((part) => keyOf(canvasId, part)),
-    (values) => {
-      changed = change(readLayers(canvasId, values) ?? firstLayers());
-      return recordsOf(canvasId, changed);
-    },
+    (values) => recordsOf(canvasId, change(readLayers(canvasId, values) ?? firstLayers())),
   );
-  return changed;
 }
 
 /** Replaces all layers of a canvas, by default with one empty layer on white. */
