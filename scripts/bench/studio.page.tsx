@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { CanvasDocumentMeta, canvasListBox, CanvasStorage } from '../../src/canvas/documents/canvasList.ts';
 import {
-  CanvasAutosaveService,
+  CanvasPreviews,
   previewPathOf,
   thumbnailPathOf,
 } from '../../src/canvas/documents/picture/preview.ts';
@@ -36,7 +36,7 @@ for (const [index, canvas] of canvases.entries()) {
   const like = canvases[index % pictures.length]!;
   if (like === canvas) {
     await writeFile(canvas.previewImagePath, pictures[index]!);
-    await CanvasAutosaveService.restoreThumbnail(canvas);
+    await CanvasPreviews.restoreThumbnail(canvas);
   } else await copyFile(thumbnailPathOf(like.id), thumbnailPathOf(canvas.id));
 }
 

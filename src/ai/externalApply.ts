@@ -17,33 +17,30 @@ import { loadReceiver, type WaitingEditor } from './waitingEditor.ts';
 const tag = '画板外部应用会话';
 const noteKey = (canvasId: string) => keyOf(canvasId, 'opened_for');
 
-export const CanvasExternalApplySessionRegistry = {
-  async register(canvasId: string, { roleId, draftId }: WaitingEditor): Promise<void> {
-    await layerBox.put(noteKey(canvasId), { purpose: 'roleThreeView', roleId, draftId });
-    logTaggedInfo(tag, 'CanvasExternalApplySessionRegistry.register', `会话已注册，画布ID: ${canvasId}`);
-  },
+export async function noteWaitingEditor(canvasId: string, { roleId, draftId }: WaitingEditor): Promise<void> {
+  await layerBox.put(noteKey(canvasId), { purpose: 'roleThreeView', roleId, draftId });
+  logTaggedInfo(tag, 'CanvasExternalApplySessionRegistry.register', `会话已注册，画布ID: ${canvasId}`);
+}
 
-  async editorFor(canvasId: string): Promise<WaitingEditor | undefined> {
-    const note = asJsonMap(await layerBox.get(noteKey(canvasId)));
-    if (note?.purpose !== 'roleThreeView') return undefined;
-    const [roleId, draftId] = [note.roleId, note.draftId].map((id) => textOrEmpty(id) || undefined);
-    return { roleId, draftId };
-  },
+export async function waitingEditorOf(canvasId: string): Promise<WaitingEditor | undefined> {
+  const note = asJsonMap(await layerBox.get(noteKey(canvasId)));
+  if (note?.purpose !== 'roleThreeView') return undefined;
+  return { roleId: textOrEmpty(note.roleId) || undefined, draftId: textOrEmpty(note.draftId) || undefined };
+}
 
-  /** Called when the user has left the canvas. It becomes an ordinary one, and the editor opens again. */
-  async end(canvasId: string): Promise<void> {
-    // After a sign-out, the note stays for the next time.
-    if (isSessionEnding() || !isLoggedIn()) return;
-    try {
-      const editor = await this.editorFor(canvasId);
-      if (!editor) return;
-      await layerBox.delete(noteKey(canvasId));
-      (await loadReceiver()).comeBack(canvasId, editor);
-    } catch (error) {
-      logTaggedError(tag, 'CanvasExternalApplySessionRegistry.end', `未能返回，画布ID: ${canvasId}`, error);
-    }
-  },
-};
+/** Called when the user has left the canvas. It becomes an ordinary one, and the editor opens again. */
+export async function returnToEditor(canvasId: string): Promise<void> {
+  // After a sign-out, the note stays for the next time.
+  if (isSessionEnding() || !isLoggedIn()) return;
+  try {
+    const editor = await waitingEditorOf(canvasId);
+    if (!editor) return;
+    await layerBox.delete(noteKey(canvasId));
+    (await loadReceiver()).comeBack(canvasId, editor);
+  } catch (error) {
+    logTaggedError(tag, 'CanvasExternalApplySessionRegistry.end', `未能返回，画布ID: ${canvasId}`, error);
+  }
+}
 
 interface ExternalApplyOutcome {
   /** The picture was meant for another screen, so don't add a layer. */
@@ -53,25 +50,26 @@ interface ExternalApplyOutcome {
   readonly errorMessage?: string;
 }
 
-export const CanvasExternalApplyCoordinator = {
-  /** Passes a picture to the screen that is waiting for one from this canvas. */
-  async completeFromGeneratedImage(canvasId: string, imagePath: string): Promise<ExternalApplyOutcome> {
-    const place = `[${tag}][CanvasExternalApplyCoordinator.completeFromGeneratedImage]`;
-    const editor = await CanvasExternalApplySessionRegistry.editorFor(canvasId);
-    if (!editor) return { handled: false, closeAfterApply: false };
-    try {
-      const path = isLocalFile(imagePath) ? imagePath : await persistThreeView(await fetchPicture(imagePath));
-      const receiver = await loadReceiver();
-      await receiver.take(editor, path);
-      AppLogger.info(`${place} 已用生成图回传，画布ID: ${canvasId}`);
-      return { handled: true, closeAfterApply: true };
-    } catch (error) {
-      AppLogger.error(`${place} 生成图落盘失败，画布ID: ${canvasId}`, error);
-      const errorMessage = userMessage(error) ?? '应用图片落盘失败，请重试';
-      return { handled: true, closeAfterApply: false, errorMessage };
-    }
-  },
-};
+/** Passes a picture to the screen that is waiting for one from this canvas. */
+export async function givePictureToEditor(
+  canvasId: string,
+  imagePath: string,
+): Promise<ExternalApplyOutcome> {
+  const place = `[${tag}][CanvasExternalApplyCoordinator.completeFromGeneratedImage]`;
+  const editor = await waitingEditorOf(canvasId);
+  if (!editor) return { handled: false, closeAfterApply: false };
+  try {
+    const path = isLocalFile(imagePath) ? imagePath : await persistThreeView(await fetchPicture(imagePath));
+    const receiver = await loadReceiver();
+    await receiver.take(editor, path);
+    AppLogger.info(`${place} 已用生成图回传，画布ID: ${canvasId}`);
+    return { handled: true, closeAfterApply: true };
+  } catch (error) {
+    AppLogger.error(`${place} 生成图落盘失败，画布ID: ${canvasId}`, error);
+    const errorMessage = userMessage(error) ?? '应用图片落盘失败，请重试';
+    return { handled: true, closeAfterApply: false, errorMessage };
+  }
+}
 
 /** Writes a picture to a temporary file, from which the editor copies it into its draft. */
 export async function persistThreeView(picture: Blob): Promise<string> {

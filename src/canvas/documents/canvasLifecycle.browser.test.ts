@@ -7,7 +7,7 @@ import { layerBox } from '../../core/canvasRecords.ts';
 import { loadCanvasLayers, resetCanvasLayerStore } from '../layers/layerStore.ts';
 import { LayerInfo } from '../layers/layerRecord.ts';
 import {
-  CanvasDuplicateService,
+  copyCanvas,
   createCanvasDocument,
   deleteCanvas,
   finishInterruptedWork,
@@ -94,7 +94,7 @@ test('a copy looks the same and has its own files', async () => {
   const background = { ...LayerInfo.createBackground(), backgroundColor: 0xff102030, isHidden: true };
   await resetCanvasLayerStore(source.id, { background, layers, selectedLayerId: layers[0]!.id });
 
-  const copy = await CanvasDuplicateService.duplicate(source);
+  const copy = await copyCanvas(source);
   expect(copy).toMatchObject({ name: 'A 副本', ...size });
   await deleteCanvas(source.id);
   const copied = (await loadCanvasLayers(copy.id))!;
@@ -112,7 +112,7 @@ test('a copy shows what was drawn last, even if the preview of the original is o
   const layerStack = [{ layerId: 1, imageWidth: 64, imageHeight: 48 }];
   const dirtyLayers = [{ layerId: 1, imagePath: await pictureFile('blue', 64, 48) }];
   await saveCheckpoint({ canvasId: source.id, layerStack, dirtyLayers, isInterim: true });
-  const copy = await CanvasDuplicateService.duplicate(source);
+  const copy = await copyCanvas(source);
   expect(await colorOf(resolveStoredPath(copy.previewImagePath!))).toBe('blue');
 });
 
@@ -196,7 +196,7 @@ test('finishing old work never deletes a canvas that is only missing from the li
 test("a deleted canvas can't be copied, and another account's canvas can't enter the list", async () => {
   const canvas = await paintedCanvas('A');
   await deleteCanvas(canvas.id);
-  await expect(CanvasDuplicateService.duplicate(canvas)).rejects.toThrow('已被删除');
+  await expect(copyCanvas(canvas)).rejects.toThrow('已被删除');
   await expect(CanvasStorage.upsertCanvas({ ...canvas, id: 'u8_1' })).rejects.toThrow('账号已切换');
   expect(await names()).toEqual([]);
 });
@@ -220,7 +220,7 @@ test.each<[string, (list: readonly object[]) => unknown]>([
 });
 
 test('a copy without a backup is restored from its layers', async () => {
-  await CanvasDuplicateService.duplicate(await paintedCanvas('A'));
+  await copyCanvas(await paintedCanvas('A'));
   CanvasStorage.clearCurrentUser();
   await box.delete('canvasList');
   await openAccountCanvases(7);

@@ -28,7 +28,7 @@ import { LayerInfo } from '../layers/layerRecord.ts';
 import { deleteCanvasLayerStore, loadCanvasLayers, resetCanvasLayerStore } from '../layers/layerStore.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from './canvasList.ts';
 import { CanvasCompositeService } from './picture/composite.ts';
-import { CanvasAutosaveService, previewPathOf, thumbnailPathOf } from './picture/preview.ts';
+import { CanvasPreviews, previewPathOf, thumbnailPathOf } from './picture/preview.ts';
 import { archiveRootOf } from './playback/archive.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { backupFolderOf, CanvasBackupService } from './snapshots.ts';
@@ -169,7 +169,7 @@ export async function finishInterruptedWork(): Promise<void> {
     }
     if (!outdated) continue;
     // Without the lock: this takes seconds, and the user may want to go on drawing.
-    if (work === 'preview') await CanvasAutosaveService.renewWorkPreview(outdated);
+    if (work === 'preview') await CanvasPreviews.renew(outdated);
     await CanvasBackupService.backUp(canvasId);
     // If somebody is drawing again, the preview will soon be outdated again.
     const unlock = await lockCanvas(canvasId);
@@ -204,9 +204,7 @@ export async function makeCanvas(
       return canvas;
     }
     await beginWork(id, 'preview');
-    await (preview
-      ? CanvasAutosaveService.persistWorkPreview(id, preview)
-      : CanvasAutosaveService.renewWorkPreview(canvas));
+    await (preview ? CanvasPreviews.store(id, preview) : CanvasPreviews.renew(canvas));
     return (await CanvasStorage.findCanvasById(id)) ?? canvas;
   } catch (error) {
     AppLogger.error(`[画布存储][makeCanvas] 失败并回滚 canvasId=${id}`, error);
@@ -220,23 +218,21 @@ export async function makeCanvas(
   }
 }
 
-export const CanvasDuplicateService = {
-  /** Copies the layers and the preview, but not the AI history or the playback. */
-  duplicate: (source: CanvasDocumentMeta): Promise<CanvasDocumentMeta> =>
-    makeCanvas(async (id) => {
-      const line = `sourceCanvasId=${source.id} targetCanvasId=${id}`;
-      AppLogger.info(`[画布复制][CanvasDuplicateService.duplicate] 开始 ${line}`);
-      if (!(await CanvasStorage.findCanvasById(source.id))) throw new Problem(canvasGoneMessage);
-      // Repairs damage first, so that the copy is intact.
-      await CanvasDocumentRestoreService.loadForNativeCanvas(source.id, source, true);
-      await readFiles(source.id, () => copyLayers(source.id, id));
-      const { name, width, height, previewImagePath } = source;
-      // An outdated preview would stay with the copy.
-      const isCurrent = previewImagePath && !(await isPreviewOutdated(source.id));
-      const preview = isCurrent ? await readBytes(resolveStoredPath(previewImagePath)) : undefined;
-      return { name: `${name} 副本`, width, height, preview };
-    }),
-};
+/** Copies the layers and the preview, but not the AI history or the playback. */
+export const copyCanvas = (source: CanvasDocumentMeta): Promise<CanvasDocumentMeta> =>
+  makeCanvas(async (id) => {
+    const line = `sourceCanvasId=${source.id} targetCanvasId=${id}`;
+    AppLogger.info(`[画布复制][CanvasDuplicateService.duplicate] 开始 ${line}`);
+    if (!(await CanvasStorage.findCanvasById(source.id))) throw new Problem(canvasGoneMessage);
+    // Repairs damage first, so that the copy is intact.
+    await CanvasDocumentRestoreService.loadForNativeCanvas(source.id, source, true);
+    await readFiles(source.id, () => copyLayers(source.id, id));
+    const { name, width, height, previewImagePath } = source;
+    // An outdated preview would stay with the copy.
+    const isCurrent = previewImagePath && !(await isPreviewOutdated(source.id));
+    const preview = isCurrent ? await readBytes(resolveStoredPath(previewImagePath)) : undefined;
+    return { name: `${name} 副本`, width, height, preview };
+  });
 
 async function copyLayers(from: string, to: string): Promise<void> {
   const stored = await loadCanvasLayers(from);

@@ -12,7 +12,7 @@ import { checkpointFolderOf } from '../layers/layerImages.ts';
 import { keyOf, layerBox } from '../../core/canvasRecords.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { createCanvasDocument } from './canvasLifecycle.ts';
-import { CanvasAutosaveService, previewPathOf } from './picture/preview.ts';
+import { CanvasPreviews, previewPathOf } from './picture/preview.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';
 import { backupFolderOf, CanvasBackupService } from './snapshots.ts';
@@ -132,10 +132,7 @@ describe('a damaged canvas opens with everything that can be restored', () => {
     [
       'all but the preview',
       async () => {
-        await CanvasAutosaveService.persistWorkPreview(
-          canvasId,
-          (await readBytes(await pictureFile('green', 32, 24)))!,
-        );
+        await CanvasPreviews.store(canvasId, (await readBytes(await pictureFile('green', 32, 24)))!);
         await dropBackups();
         await removeFile(resolveStoredPath(checkpointFolderOf(canvasId)));
         await changeRecords(() => ['broken']);

@@ -25,7 +25,7 @@ import {
 import { bestLayerName, LayerInfo, layerExpectsPixels, newLayerId } from '../layers/layerRecord.ts';
 import { changeLayers, loadCanvasLayers, type CanvasLayers } from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
-import { CanvasAutosaveService } from './picture/preview.ts';
+import { CanvasPreviews } from './picture/preview.ts';
 import { withRoom } from './room.ts';
 import { saveRequestSchema, type ReadSaveRequest, type SaveRequest, type StackEntry } from './saveRequest.ts';
 import { CanvasBackupService } from './snapshots.ts';
@@ -298,9 +298,9 @@ function recordsOf(
 async function savePreview(request: ReadSaveRequest): Promise<string | undefined> {
   const { canvasId } = request;
   const given = await givenPreview(request).catch(() => undefined);
-  if (given?.length) return CanvasAutosaveService.persistWorkPreview(canvasId, given);
+  if (given?.length) return CanvasPreviews.store(canvasId, given);
   const canvas = await CanvasStorage.findCanvasById(canvasId);
-  return canvas && CanvasAutosaveService.renewWorkPreview(canvas);
+  return canvas && CanvasPreviews.renew(canvas);
 }
 
 async function givenPreview({ previewImagePath, background }: ReadSaveRequest) {

@@ -4,7 +4,7 @@ import { clearDevice, colorOf, pictureFile } from '../documents/testCanvas.ts';
 import { pageAnswers } from '../../app/pageAnswers.ts';
 import { drawingPage } from '../../core/host/drawingPage.ts';
 import { app, ChannelEnd } from '../../core/host/channel.ts';
-import { NativeAiBusinessBridge } from './bridge.ts';
+import { PageBridge } from './bridge.ts';
 
 /** The drawing page's end of the channel. */
 const host = new ChannelEnd();
@@ -19,7 +19,7 @@ beforeEach(async () => {
   await clearDevice();
   const canvas = await createCanvasDocument({ name: '画布', source: 'test', width: 300, height: 200 });
   session = { canvasId: canvas.id, sessionId: 'first' };
-  unbind = new NativeAiBusinessBridge(pageAnswers, 'host').bindNewCanvasNativeChannel();
+  unbind = new PageBridge(pageAnswers, 'host').answerHostPage();
 });
 afterEach(() => unbind());
 

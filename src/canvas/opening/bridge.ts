@@ -29,7 +29,7 @@ type Handler = (request: never) => Promise<object>;
  * Answers the requests of the drawing page, whether it is the host's or the app's own. It rejects requests from older
  * sessions, and passes the others to the code that owns the matter.
  */
-export class NativeAiBusinessBridge {
+export class PageBridge {
   /** Set from when the page starts loading its canvas until it leaves it. */
   #session: PageSession | undefined;
   #stopTelling: () => void = () => undefined;
@@ -41,7 +41,7 @@ export class NativeAiBusinessBridge {
   }
 
   /** Answers the host's page until the returned function is called. */
-  bindNewCanvasNativeChannel(): () => void {
+  answerHostPage(): () => void {
     const answers = Object.keys(this.#handlers).map((method) => [
       method,
       (request: Sender) => this.answer(method, request),

@@ -21,7 +21,7 @@ export async function openNativeCanvas(
       async open(request, bridge) {
         // The user has already moved on to another page.
         if (page?.isCovered) return { saved: false };
-        const unbind = bridge.bindNewCanvasNativeChannel();
+        const unbind = bridge.answerHostPage();
         try {
           const asked = { ...request, ...(sourceRect && { sourceRect }) };
           return await drawingPage.call('openNativeNewCanvas', asked, { timeout: Infinity });

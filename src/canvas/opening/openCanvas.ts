@@ -1,4 +1,4 @@
-import { CanvasExternalApplySessionRegistry } from '../../ai/externalApply.ts';
+import { returnToEditor } from '../../ai/externalApply.ts';
 import type { DrawingPageKind } from '../../brush/model/memory.ts';
 import { loadPageAnswers } from '../../core/drawing/pageMessages.ts';
 import { type OpenCanvasAnswer, type OpenCanvasRequest } from '../../core/host/drawingPage.ts';
@@ -17,7 +17,7 @@ import {
 import { CanvasStorage, ownerOf, type CanvasDocumentMeta } from '../documents/canvasList.ts';
 import { exportWatermarkProvider } from '../documents/files/exportMarks.ts';
 import { safeSegment } from '../layers/layerImages.ts';
-import { NativeAiBusinessBridge } from './bridge.ts';
+import { PageBridge } from './bridge.ts';
 import { rememberOpenCanvas } from './reopening.ts';
 import { lockEngine } from './engineLock.ts';
 
@@ -37,7 +37,7 @@ export interface OpenProblem {
 interface OpeningPage {
   readonly pageKind: DrawingPageKind;
   /** Resolves when the user has left the canvas. The page sends its requests to the bridge. */
-  open(request: OpenCanvasRequest, bridge: NativeAiBusinessBridge): Promise<OpenCanvasAnswer>;
+  open(request: OpenCanvasRequest, bridge: PageBridge): Promise<OpenCanvasAnswer>;
   /** Saves the canvas and closes the page. */
   close(): Promise<unknown>;
 }
@@ -74,7 +74,7 @@ export async function openCanvasOn(
     cleanups.push(await lockEngine(close));
     const answers = await loadPageAnswers();
     if (!isWanted) return { saved: false };
-    const bridge = new NativeAiBusinessBridge(answers, pageKind);
+    const bridge = new PageBridge(answers, pageKind);
     cleanups.push(() => bridge.end(), rememberOpenCanvas(canvasId, pageKind));
     logTaggedInfo(tag, 'openCanvasOn', `打开画布页 canvasId=${canvasId} place=${pageKind}`);
     const request = {
@@ -92,7 +92,7 @@ export async function openCanvasOn(
     logTaggedInfo(tag, 'openCanvasOn', `画布页返回 ${outcome}`);
     if (errorCode === 'PHONE_BINDING_LOGIN_REQUIRED') goToLogin();
     // Last, since the screen that opened the canvas may want to read or delete it.
-    cleanups.unshift(() => void CanvasExternalApplySessionRegistry.end(canvasId));
+    cleanups.unshift(() => void returnToEditor(canvasId));
     return answer;
   } catch (error) {
     logTaggedError(tag, 'openCanvasOn', `画布页启动失败 canvasId=${canvasId}`, error);

@@ -2,20 +2,20 @@ import { listenToPageNotices } from '../../core/drawing/pageMessages.ts';
 import type { DrawingPageRequests, PageNotices } from '../../core/host/drawingPage.ts';
 import type { PageSession } from '../../core/host/drawingPage/session.ts';
 import type { DeskApp } from '../desk/app.ts';
-import type { NativeAiBusinessBridge } from '../opening/bridge.ts';
+import type { PageBridge } from '../opening/bridge.ts';
 
 type Listener = (told: PageSession) => void;
 
 /** Connects the app's own drawing page to the same handlers as the host's page, but without a channel. */
 export class OwnApp implements DeskApp {
   readonly pageKind = 'own';
-  readonly #bridge: NativeAiBusinessBridge;
+  readonly #bridge: PageBridge;
   readonly #session: PageSession;
   readonly #listeners = new Set<readonly [notice: keyof PageNotices, listener: Listener]>();
   /** Stops listening to notices. */
   readonly stop: () => void;
 
-  constructor(bridge: NativeAiBusinessBridge, canvasId: string) {
+  constructor(bridge: PageBridge, canvasId: string) {
     this.#bridge = bridge;
     this.#session = { canvasId, sessionId: crypto.randomUUID() };
     this.stop = listenToPageNotices((notice, told) => {

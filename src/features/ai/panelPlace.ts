@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { CanvasExternalApplySessionRegistry } from '../../ai/externalApply.ts';
+import { waitingEditorOf } from '../../ai/externalApply.ts';
 import type { Drawing } from '../../canvas/desk/drawing.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { useValue } from '../../ui/hooks.ts';
@@ -32,7 +32,7 @@ export function usePanelPlace(drawing: Drawing): { readonly isBeside: boolean; r
 export function useIsForOtherScreen({ document: { canvasId } }: Drawing): boolean {
   const [isForOther, setIsForOther] = useState(false);
   useEffect(() => {
-    CanvasExternalApplySessionRegistry.editorFor(canvasId).then(
+    waitingEditorOf(canvasId).then(
       (editor) => setIsForOther(editor !== undefined),
       () => undefined,
     );

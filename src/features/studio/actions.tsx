@@ -7,7 +7,7 @@ import {
   MdFolderOpen,
   MdOutlineDriveFolderUpload,
 } from 'react-icons/md';
-import { CanvasDuplicateService, deleteCanvas } from '../../canvas/documents/canvasLifecycle.ts';
+import { copyCanvas, deleteCanvas } from '../../canvas/documents/canvasLifecycle.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
 import { importAndOpenCanvas, importedExtensions } from '../../canvas/newCanvas/importCanvas.ts';
 import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
@@ -85,7 +85,7 @@ export async function importCanvas(): Promise<void> {
 export async function duplicateCanvas(canvas: CanvasDocumentMeta): Promise<boolean> {
   showLoading('正在复制...');
   try {
-    await CanvasDuplicateService.duplicate(canvas);
+    await copyCanvas(canvas);
     showToast('画布已复制');
     return true;
   } catch (error) {

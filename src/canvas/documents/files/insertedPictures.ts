@@ -1,4 +1,4 @@
-import { CanvasExternalApplyCoordinator } from '../../../ai/externalApply.ts';
+import { givePictureToEditor } from '../../../ai/externalApply.ts';
 import { generationProvider } from '../../../ai/generation.ts';
 import type { PictureRequests } from '../../../core/host/drawingPage/pictures.ts';
 import { userMessage } from '../../../core/problem.ts';
@@ -93,8 +93,7 @@ export const pictureRequests: PictureRequests = {
     staysHere = false,
   }) {
     if (!imagePath) return refuse('应用参数不完整');
-    const handedOn =
-      !staysHere && (await CanvasExternalApplyCoordinator.completeFromGeneratedImage(canvasId, imagePath));
+    const handedOn = !staysHere && (await givePictureToEditor(canvasId, imagePath));
     if (handedOn && handedOn.handled) {
       const skip = { skipNativeLayerCreate: true } as const;
       return handedOn.closeAfterApply
@@ -153,9 +152,7 @@ export const pictureRequests: PictureRequests = {
         isAiGenerated: true,
       });
       // Some pages create the layer without calling `requestApplyGeneratedImage` first.
-      const closeAfterApply =
-        !staysHere &&
-        (await CanvasExternalApplyCoordinator.completeFromGeneratedImage(canvasId, pngPath)).closeAfterApply;
+      const closeAfterApply = !staysHere && (await givePictureToEditor(canvasId, pngPath)).closeAfterApply;
       removeFiles(pngPath);
       return closeAfterApply ? { ok: true, hiveId, closeAfterApply } : { ok: true, hiveId };
     } catch (error) {

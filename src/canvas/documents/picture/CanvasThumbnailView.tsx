@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState, type CSSProperties } from 'react';
 import { MdOutlineImage } from 'react-icons/md';
 import { AppCachedImage, ImagePlaceholder } from '../../../ui/AppImage.tsx';
 import type { CanvasDocumentMeta } from '../canvasList.ts';
-import { CanvasAutosaveService, thumbnailPathOf } from './preview.ts';
+import { CanvasPreviews, thumbnailPathOf } from './preview.ts';
 import styles from './CanvasThumbnailView.module.css';
 
 interface CanvasThumbnailViewProps {
@@ -44,7 +44,7 @@ export function CanvasThumbnailView({
 /** Recreates the thumbnail, which then appears by itself. */
 function MissingThumbnail({ canvas }: { readonly canvas: CanvasDocumentMeta }) {
   const [hasFailed, setHasFailed] = useState(false);
-  const restore = useEffectEvent(() => CanvasAutosaveService.restoreThumbnail(canvas));
+  const restore = useEffectEvent(() => CanvasPreviews.restoreThumbnail(canvas));
   useEffect(() => {
     void restore().then((isThere) => setHasFailed(!isThere));
   }, []);

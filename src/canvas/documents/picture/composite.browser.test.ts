@@ -15,7 +15,7 @@ import { createCanvasDocument } from '../canvasLifecycle.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../canvasList.ts';
 import { clearDevice } from '../testCanvas.ts';
 import { CanvasCompositeService } from './composite.ts';
-import { CanvasAutosaveService } from './preview.ts';
+import { CanvasPreviews } from './preview.ts';
 
 let canvas: CanvasDocumentMeta;
 
@@ -91,12 +91,12 @@ test('the picture for publishing is cached until the canvas changes', async () =
     (await listFolder(folders.cache)).map(({ path }) => path).filter((path) => !path.includes('thumbnails'));
   const publish = async () =>
     CanvasCompositeService.compositeToFile((await CanvasStorage.findCanvasById(canvas.id))!);
-  await CanvasAutosaveService.renewWorkPreview(canvas);
+  await CanvasPreviews.renew(canvas);
   const first = await publish();
   await writeFile(first!, 'kept');
   expect(await publish()).toBe(first);
   await writeFile(joinPath(folders.cache, 'other.jpg'), 'of others');
-  await CanvasAutosaveService.renewWorkPreview(canvas);
+  await CanvasPreviews.renew(canvas);
   const second = await publish();
   expect(second).not.toBe(first);
   expect(await files()).toEqual(expect.arrayContaining([second, joinPath(folders.cache, 'other.jpg')]));

@@ -22,17 +22,17 @@ export const thumbnailPathOf = (canvasId: string) =>
 /** Small, since lists decode hundreds of them while scrolling. */
 const thumbnailSide = 512;
 
-export const CanvasAutosaveService = {
+export const CanvasPreviews = {
   /** Renders the preview from the stored layers, unless the canvas changes meanwhile. */
-  async renewWorkPreview(canvas: CanvasDocumentMeta): Promise<string | undefined> {
+  async renew(canvas: CanvasDocumentMeta): Promise<string | undefined> {
     const before = await CanvasStorage.findCanvasById(canvas.id);
     const png = await CanvasCompositeService.compositeToPngBytes(canvas, previewSide);
     const isOutdated = !isEqual(await CanvasStorage.findCanvasById(canvas.id), before);
-    return png && !isOutdated ? CanvasAutosaveService.persistWorkPreview(canvas.id, png) : undefined;
+    return png && !isOutdated ? CanvasPreviews.store(canvas.id, png) : undefined;
   },
 
   /** Resolves to the preview's path, or to undefined if it couldn't be written. */
-  async persistWorkPreview(canvasId: string, png: Uint8Array<ArrayBuffer>): Promise<string | undefined> {
+  async store(canvasId: string, png: Uint8Array<ArrayBuffer>): Promise<string | undefined> {
     if (png.length === 0) return undefined;
     try {
       await writePreview(canvasId, png);

@@ -1,5 +1,5 @@
 import { loadAiState, readAiState, saveAiState } from '../../../ai/aiState.ts';
-import { CanvasExternalApplySessionRegistry } from '../../../ai/externalApply.ts';
+import { noteWaitingEditor } from '../../../ai/externalApply.ts';
 import type { Receiver, WaitingEditor } from '../../../ai/waitingEditor.ts';
 import { referenceWorkflowId } from '../../../ai/panelSettings.ts';
 import { cacheReferenceImage, maxReferences } from '../../../ai/references.ts';
@@ -141,7 +141,7 @@ export async function openThreeViewCanvas(page: Entry, key: RoleEditorKey): Prom
     pictures,
     missingText: '角色形象图暂不可用，请重新选择',
     prompt: roleThreeViewPrompt,
-    note: (canvasId) => CanvasExternalApplySessionRegistry.register(canvasId, key),
+    note: (canvasId) => noteWaitingEditor(canvasId, key),
   }));
   if (!canvas) return;
   // The user has left the editor meanwhile.
