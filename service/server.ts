@@ -13,7 +13,7 @@ import { refuse } from './reply.ts';
 import { addSamples } from './samples/samples.ts';
 import type { Family, Service } from './service.ts';
 import { databaseIn } from './store.ts';
-import { hour } from './times.ts';
+import { hour, minute } from './times.ts';
 
 interface ServerSettings {
   /** 0 picks a free one. */
@@ -34,6 +34,8 @@ export interface RunningServer {
 
 /** Node's default of five minutes is too short for a video on a slow connection. */
 const requestTimeout = hour;
+/** Longer than proxies keep idle connections: closing one that is just being used again would lose a request. */
+const keepAliveTimeout = 3 * minute;
 
 type Handler = (request: IncomingMessage, response: ServerResponse) => unknown;
 
@@ -41,7 +43,7 @@ type Handler = (request: IncomingMessage, response: ServerResponse) => unknown;
 export async function startServer(settings: ServerSettings): Promise<RunningServer> {
   let handle: Handler | undefined;
   const waiting: Parameters<Handler>[] = [];
-  const server = createServer({ requestTimeout }, (...request) => {
+  const server = createServer({ requestTimeout, keepAliveTimeout }, (...request) => {
     // Requests that arrive before the database is open wait for it.
     if (handle) handle(...request);
     else waiting.push(request);
