@@ -6,11 +6,11 @@ import {
   ellipseSelection,
   featherSelection,
   growSelection,
-  outlineSelection,
   rectangleSelection,
   selectionBounds,
   type Selection,
 } from './selection.ts';
+import { outlineSelection } from './selectionOutline.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 
 /** Rows of text: `#` is selected, `+` in part. */

@@ -1,5 +1,6 @@
 import { fitCanvas } from './screen.ts';
-import { outlineSelection, type Selection } from './selection.ts';
+import type { Selection } from './selection.ts';
+import { outlineSelection } from './selectionOutline.ts';
 import type { Placement } from '../../src/core/drawing/placement.ts';
 
 /** The length of the dashes in logical pixels, and how often they move. */
