@@ -194,13 +194,16 @@ test('after the device has slept, a repair brings back nothing that was undone',
 });
 
 test('unused layer files are removed with the first save of the next sitting', async () => {
-  const files = async () => (await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)))).length;
+  const folder = resolveStoredPath(checkpointFolderOf(canvasId));
+  const files = async () => (await listFolder(folder, { withUnfinished: true })).length;
   const [, blue] = (await open()).layers;
   const { stableLayerId } = blue!;
   const layerStack = [{ layerId: 1, stableLayerId, imageWidth: 6, imageHeight: 4 }];
   const dirtyLayers = [{ layerId: 1, imagePath: await pictureFile('green', 6, 4), offsetX: 3 }];
   await saveCheckpoint({ canvasId, layerStack, dirtyLayers });
   expect(await files()).toBe(3);
+  // A browser that is killed while it writes a file leaves one like this.
+  await writeFile(`${folder}/layer_x_a.png.writing.crswap`, 'half');
   expect((await shown()).pictures).toEqual(['蓝 green 3']);
   await saveCheckpoint({ canvasId, layerStack });
   expect(await files()).toBe(1);

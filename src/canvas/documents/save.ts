@@ -159,7 +159,8 @@ async function removeOldPictures(canvasId: string, stored: CanvasLayers | undefi
   // Beside damaged records, an unused file may be all that is left of a layer.
   if (!stored || (await layerBox.get(keyOf(canvasId, 'damaged')))) return;
   const shown = new Set(stored.layers.map(({ imagePath = '' }) => resolveStoredPath(imagePath)));
-  for (const { path } of await listFolder(resolveStoredPath(checkpointFolderOf(canvasId)))) {
+  const folder = resolveStoredPath(checkpointFolderOf(canvasId));
+  for (const { path } of await listFolder(folder, { withUnfinished: true })) {
     if (!shown.has(path)) await removeFile(path);
   }
 }
