@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import {
-  listFolder,
+  listWithUnfinished,
   readBytes,
   readFile,
   removeFile,
@@ -195,7 +195,7 @@ test('after the device has slept, a repair brings back nothing that was undone',
 
 test('unused layer files are removed with the first save of the next sitting', async () => {
   const folder = resolveStoredPath(checkpointFolderOf(canvasId));
-  const files = async () => (await listFolder(folder, { withUnfinished: true })).length;
+  const files = async () => (await listWithUnfinished(folder)).length;
   const [, blue] = (await open()).layers;
   const { stableLayerId } = blue!;
   const layerStack = [{ layerId: 1, stableLayerId, imageWidth: 6, imageHeight: 4 }];

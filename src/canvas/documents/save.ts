@@ -3,7 +3,7 @@ import type { SaveCanvasRequest } from '../../core/host/drawingPage.ts';
 import { keyOf, layerBox } from '../../core/canvasRecords.ts';
 import {
   isStorageFull,
-  listFolder,
+  listWithUnfinished,
   readBytes,
   readFile,
   removeFile,
@@ -159,8 +159,7 @@ async function removeOldPictures(canvasId: string, stored: CanvasLayers | undefi
   // Beside damaged records, an unused file may be all that is left of a layer.
   if (!stored || (await layerBox.get(keyOf(canvasId, 'damaged')))) return;
   const shown = new Set(stored.layers.map(({ imagePath = '' }) => resolveStoredPath(imagePath)));
-  const folder = resolveStoredPath(checkpointFolderOf(canvasId));
-  for (const { path } of await listFolder(folder, { withUnfinished: true })) {
+  for (const { path } of await listWithUnfinished(resolveStoredPath(checkpointFolderOf(canvasId)))) {
     if (!shown.has(path)) await removeFile(path);
   }
 }

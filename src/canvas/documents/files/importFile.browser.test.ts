@@ -255,6 +255,22 @@ test('PSD layers keep their properties, including those of their groups', async 
   ]);
 });
 
+test('a large canvas may have many layers, as long as little of them is painted', async () => {
+  const layers = layersOf(100);
+  const resourceEntries = layers.map(({ id }) => ({
+    archivePath: 'layers/files/a.png',
+    logicalKey: `layer_image:${id}`,
+  }));
+  const file = await project({
+    'manifest.json': json({ canvasWidth: 4096, canvasHeight: 4096, resourceEntries }),
+    'layers/layers.json': json({ layers }),
+  });
+  const path = joinPath(folders.temporary, 'given/a.zenva');
+  await writeFile(path, file);
+  const id = await runImportRequest({ path, name: 'a.zenva' });
+  expect((await loadCanvasLayers(id))!.layers).toHaveLength(100);
+});
+
 test('overlong names are cut', async () => {
   const name = '?'.repeat(3_000_000);
   const path = joinPath(folders.temporary, 'given/a.zenva');

@@ -210,8 +210,7 @@ export async function importProjectArchive(path: string, signal?: AbortSignal): 
   const { resourceEntries } = manifest;
   const width = manifest.canvasWidth || entry.width;
   const height = manifest.canvasHeight || entry.height;
-  const painted = resourceEntries.filter(({ logicalKey }) => logicalKey.startsWith('layer_image:'));
-  checkImportLimits({ width, height }, stack.layers.length, painted.length);
+  checkImportLimits({ width, height }, stack.layers.length, []);
 
   const canvas = await makeCanvas(async (id) => {
     const files: ExtractedFile[] = [];
@@ -242,6 +241,11 @@ export async function importProjectArchive(path: string, signal?: AbortSignal): 
     await inArchive({ action: 'extract', path, files }, signal);
 
     const whole = await Promise.all(layers.map(checkPicture));
+    const pictures = whole.map(({ imageWidth = 0, imageHeight = 0 }) => ({
+      width: imageWidth,
+      height: imageHeight,
+    }));
+    checkImportLimits({ width, height }, whole.length, pictures);
     const selectedIndex = stack.layers.findIndex(
       ({ id: storedId }) => String(storedId) === stack.selectedLayerId,
     );
@@ -303,6 +307,6 @@ async function checkPicture(layer: LayerInfo): Promise<LayerInfo> {
   const kept = { ...layer, ...(!hasSource && { smartSourcePath: undefined, smartSourceLive: false }) };
   const png = await findLayerPng(layer);
   if (!png) return LayerInfo.withoutPixels(kept);
-  checkImportLimits(png, 1);
+  checkImportLimits(png, 1, [png]);
   return { ...kept, imageWidth: png.width, imageHeight: png.height };
 }

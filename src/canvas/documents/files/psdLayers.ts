@@ -10,7 +10,7 @@ import {
 } from 'ag-psd';
 import { asJsonMap } from '../../../core/json.ts';
 import { layerBlends } from '../../../core/pixels/blend.ts';
-import type { Rect, Size } from '../../../core/pixels/geometry.ts';
+import { intersect, type Rect, type Size } from '../../../core/pixels/geometry.ts';
 import { Problem } from '../../../core/problem.ts';
 import type { LayerInfo } from '../../layers/layerRecord.ts';
 import {
@@ -42,7 +42,8 @@ export type PsdLayerLook = Pick<
 
 interface PsdLayer {
   readonly look: PsdLayerLook;
-  readonly isPainted: boolean;
+  /** The part of the document that it may paint. Undefined for an empty layer. */
+  readonly area: Rect | undefined;
   /** The part inside the document. Undefined for an empty layer. */
   readonly pixels: () => Picture | undefined;
 }
@@ -212,6 +213,7 @@ class LayerTree {
   #layerOf(layer: Layer): PsdLayer {
     const { name, hidden = false, opacity = 1, fillOpacity = 1 } = layer;
     checkSize(layer);
+    const isFilled = (fillColorOf(layer) ?? outlineOf(layer)) !== undefined;
     const plain: PsdLayer = {
       look: {
         name: name?.trim() || '图层',
@@ -222,7 +224,11 @@ class LayerTree {
         blendType: blendCodeOf(layer),
         clipMask: false,
       },
-      isPainted: hasPixels(layer) || (fillColorOf(layer) ?? outlineOf(layer)) !== undefined,
+      area: hasPixels(layer)
+        ? intersect(rectOf(layer), this.#document)
+        : isFilled
+          ? this.#document
+          : undefined,
       pixels: () => pixelsOf(layer, this.#document),
     };
     return masked(plain, masksOf(layer, this.#document));
@@ -234,10 +240,10 @@ class LayerTree {
     const [strength, blendType] = [opacity * fillOpacity, blendCodeOf(group)];
     /** Its layers are blended with each other first, so the lowest one has nothing to blend with. */
     const isIsolated = blendMode !== 'pass through';
-    const shown = layers.filter(({ look, isPainted }) => isPainted && !look.isHidden && !look.clipMask);
+    const shown = layers.filter(({ look, area }) => area && !look.isHidden && !look.clipMask);
     const isCovering = strength === 1 && blendType === 0;
     const check = isSeen ? this.#checkOf(shown, isCovering, isIsolated) : undefined;
-    const paintedCount = layers.filter(({ isPainted }) => isPainted).length;
+    const paintedCount = layers.filter(({ area }) => area).length;
     const masks = masksOf(group, this.#document).map((mask) => reused(mask, paintedCount));
     return layers.map((layer) => {
       const look = {
@@ -351,9 +357,15 @@ function reused(make: () => Mask, useCount: number): () => Mask {
 /** Layers can reach far beyond the document, and are unpacked whole. */
 const maxLayerPixels = 8192 ** 2;
 
+const rectOf = ({ left = 0, right = 0, top = 0, bottom = 0 }: Layer | NonNullable<Layer['mask']>): Rect => ({
+  left,
+  top,
+  width: right - left,
+  height: bottom - top,
+});
+
 function checkSize({ name, mask = {}, ...layer }: Layer): void {
-  for (const { left = 0, right = 0, top = 0, bottom = 0 } of [layer, mask]) {
-    const [width, height] = [right - left, bottom - top];
+  for (const { width, height } of [layer, mask].map(rectOf)) {
     if (width * height <= maxLayerPixels) continue;
     throw new Problem(`图层“${name ?? ''}”过大（${width}x${height}），暂不支持导入`);
   }
@@ -372,7 +384,7 @@ function flatLayer(psd: Psd, document: Rect): PsdLayer {
       blendType: 0,
       clipMask: false,
     },
-    isPainted: true,
+    area: document,
     pixels: () => {
       const picture = getCompositeImageData(psd);
       return picture && crop(picture, document, document);

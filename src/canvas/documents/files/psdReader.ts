@@ -39,7 +39,11 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
   const bytes = (await readBytes(path))!;
   try {
     const { size, layers, effectCount, profile, isGrey, isCmyk } = readPsdLayers(bytes);
-    checkImportLimits(size, layers.length, layers.filter(({ isPainted }) => isPainted).length);
+    checkImportLimits(
+      size,
+      layers.length,
+      layers.flatMap(({ area }) => area ?? []),
+    );
     const convert = profile && (await conversionOf(profile, isGrey));
     const written: ReadPsdLayer[] = [];
     let hasPaper = false;
