@@ -1,10 +1,11 @@
 import { beforeAll, expect, test } from 'vitest';
-import { readFile } from '../core/files.ts';
+import { readFile, writeFile } from '../core/files.ts';
 import type { GalleryMethods } from '../core/host/gallery.ts';
 import { app, ChannelEnd } from '../core/host/channel.ts';
 import { loadPicture } from '../data/pictures.ts';
 import { ShareImageService } from './album.ts';
 import { layoutWatermark, watermarkLogoSize } from './marks.ts';
+import { readableImages } from './pickMedia.ts';
 import { drawPoster } from './poster.ts';
 import { wrapText } from './posterText.ts';
 import { workShareContent } from './shareContent.ts';
@@ -131,4 +132,14 @@ test('a shared link names the sharer; a video’s cache key ignores the URL’s 
   );
   expect(mediaCacheKey({ source: 'https://a/b.mp4?sign=1#t' })).toBe('https://a/b.mp4');
   expect(mediaCacheKey({ source: 'https://a/b.mp4?sign=1', objectKey: 'films/1' })).toBe('object:films/1');
+});
+
+test('chosen pictures that nobody could open are dropped', async () => {
+  const canvas = new OffscreenCanvas(300, 200);
+  canvas.getContext('2d')!.fillRect(50, 50, 99, 99);
+  const whole = await canvas.convertToBlob({ type: 'image/jpeg' });
+  const files = { whole, half: whole.slice(0, whole.size / 2), text: new Blob(['no picture']) };
+  for (const [name, file] of Object.entries(files)) await writeFile(`/temporary/${name}`, file);
+  const paths = ['/temporary/half', '/temporary/whole', '/temporary/text', '/temporary/gone'];
+  expect(await readableImages(paths)).toEqual(['/temporary/whole']);
 });

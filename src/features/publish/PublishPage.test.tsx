@@ -41,3 +41,16 @@ test('when other pages replace the editor, it asks at once what to do with the p
   pages.replaceAll({ content: null }, '');
   await expect.element(screen.getByRole('dialog', { name: '继续编辑作品吗？' })).toBeVisible();
 });
+
+test('the keyboard chooses a suggested tag, but only while one is typed', async () => {
+  const intro = screen.getByRole('textbox', { name: '作品简介' });
+  await intro.fill('#');
+  const options = screen.getByRole('option');
+  await expect.poll(() => options.length).toBeGreaterThan(1);
+  const second = options.nth(1).element().querySelector('span')!.textContent;
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
+  await expect.element(intro).toHaveValue(`${second} `);
+  // The caret passes the tag on its way through the text.
+  await userEvent.keyboard('{ArrowLeft}{ArrowDown}{Enter}');
+  await expect.element(intro).toHaveValue(`${second} \n`);
+});
