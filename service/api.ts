@@ -64,7 +64,7 @@ export function createApi(service: Service, more: readonly Family[] = []): Hono 
 
   const api = new Hono();
   api.use(cors({ origin: '*', maxAge: 86_400 }));
-  // Parsing deeply nested JSON takes long.
+  // Parsing a large body holds up everybody.
   api.use(bodyLimit({ maxSize: 256 * 1024, onError: refuseLarge }));
   // Whether or not the endpoint needs it: an unread body ends the connection, which a proxy may share with others.
   api.use(async (context, next) => {

@@ -31,7 +31,22 @@ export const queryInteger = v.pipe(v.string(), v.toNumber(), v.safeInteger());
 
 /** The parsed body. Refuses a request whose body doesn't match the schema. */
 export async function bodyOf<T>(context: Context, schema: v.GenericSchema<unknown, T>): Promise<T> {
-  return read(schema, await context.req.json().catch(() => undefined));
+  const text = await context.req.text().catch(() => '');
+  return read(schema, isDeep(text) ? undefined : await context.req.json().catch(() => undefined));
+}
+
+/** Nothing that we accept is nested this deep, and parsing it would hold up everybody. */
+function isDeep(json: string): boolean {
+  let depth = 0;
+  let isText = false;
+  for (let index = 0; index < json.length && depth < 20; index += 1) {
+    const character = json[index]!;
+    if (character === '"') isText = !isText;
+    else if (isText) index += character === '\\' ? 1 : 0;
+    else if (character === '[' || character === '{') depth += 1;
+    else if (character === ']' || character === '}') depth -= 1;
+  }
+  return depth === 20;
 }
 
 /** The parsed query. Its values are strings until the schema converts them. */
