@@ -58,15 +58,20 @@ export async function pickImages(maxCount: number): Promise<readonly string[]> {
   return (await pickFromAlbum(maxCount)).map(({ path }) => path);
 }
 
+/** Whether the whole picture can be decoded. Uploads refuse damaged ones. */
+export async function isReadable(file: Blob): Promise<boolean> {
+  const picture = await createImageBitmap(file).catch(() => undefined);
+  picture?.close();
+  return picture !== undefined;
+}
+
 /** Drops damaged pictures, and tells the user. The form that they belong to could never be sent. */
 export async function readableImages(paths: readonly string[]): Promise<readonly string[]> {
   const readable: string[] = [];
   // One by one: decoded photos are large.
   for (const path of paths) {
     const file = await readFile(path);
-    const picture = file && (await createImageBitmap(file).catch(() => undefined));
-    if (picture) readable.push(path);
-    picture?.close();
+    if (file && (await isReadable(file))) readable.push(path);
   }
   if (readable.length < paths.length) showOverlayToast('已跳过无法读取的图片');
   return readable;

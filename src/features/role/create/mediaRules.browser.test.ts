@@ -24,8 +24,8 @@ function draw(width: number, height: number) {
   return canvas;
 }
 
-const pictureOf = (width: number, height: number) =>
-  new Promise<Blob>((resolve) => draw(width, height).toBlob((picture) => resolve(picture!)));
+const pictureOf = (width: number, height: number, type?: string) =>
+  new Promise<Blob>((resolve) => draw(width, height).toBlob((picture) => resolve(picture!), type));
 
 /** Two frames per second. */
 async function video(width: number, height: number, seconds: number): Promise<ArrayBuffer> {
@@ -43,6 +43,8 @@ async function video(width: number, height: number, seconds: number): Promise<Ar
 test('pictures and videos are checked for format, size and length', async () => {
   expect(await look('a.PNG', await pictureOf(1440, 720))).toMatchObject({ type: 'image', width: 1440 });
   expect(await look('b.png', await pictureOf(1440, 719))).toBe('图片最短边不能低于720px');
+  const whole = await pictureOf(900, 1200, 'image/jpeg');
+  expect(await look('half.jpg', whole.slice(0, whole.size / 2))).toBe('无法读取图片');
   expect(await look('c.heic', 'photo', 'image/heic')).toBe('图片仅支持 JPG、JPEG、PNG、WebP 格式');
   expect(await look('c.pdf', 'letter', 'application/pdf')).toBe('仅支持上传图片或视频');
   expect(await look('d.jpg', new Uint8Array(20 * 1024 ** 2 + 1))).toBe('单张图片不能超过20MB');

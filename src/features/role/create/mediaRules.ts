@@ -4,7 +4,7 @@ import { formatByteSize } from '../../../core/format.ts';
 import type { PickedFile } from '../../../core/host/gallery.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { readVideoInfo } from '../../../media/videoInfo.ts';
-import { temporaryFolder } from '../../../media/pickMedia.ts';
+import { isReadable, temporaryFolder } from '../../../media/pickMedia.ts';
 
 /* Checks pictures and videos before they are added to a role. */
 
@@ -60,7 +60,8 @@ export async function checkMedia(
     if (!facts) return { ...about, detail: size, reason: refusal! };
     const { width, height } = facts;
     const known = { ...about, detail: `${size} · ${width}×${height}`, picture: facts.cover || path };
-    const reason = refusal ?? problemOf(facts, isVideo, allowsSmall);
+    const problem = refusal ?? problemOf(facts, isVideo, allowsSmall);
+    const reason = problem ?? (isVideo || (await isReadable(file)) ? undefined : '无法读取图片');
     return reason ? { ...known, reason } : { ...known, item: { ...newMedia(path, 'upload'), ...facts } };
   } catch (error) {
     AppLogger.error('[角色媒体选择][checkMedia] 校验媒体失败', error);
