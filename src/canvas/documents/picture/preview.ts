@@ -3,6 +3,7 @@ import { AppLogger } from '../../../core/log.ts';
 import { drawScaled } from '../../../core/pixels/drawScaled.ts';
 import { fitWithin } from '../../../core/pixels/geometry.ts';
 import { isEqual } from '../../../core/isEqual.ts';
+import { preferences } from '../../../core/storage.ts';
 import { evictLocalImageFromCache } from '../../../ui/usePicture.ts';
 import { safeSegment } from '../../layers/layerImages.ts';
 import { previewSide } from '../../../core/drawing/engine.ts';
@@ -26,7 +27,7 @@ export const CanvasPreviews = {
   /** Renders the preview from the stored layers, unless the canvas changes meanwhile. */
   async renew(canvas: CanvasDocumentMeta): Promise<string | undefined> {
     const before = await CanvasStorage.findCanvasById(canvas.id);
-    const png = await CanvasCompositeService.compositeToPngBytes(canvas, previewSide);
+    const png = await render(canvas);
     const isOutdated = !isEqual(await CanvasStorage.findCanvasById(canvas.id), before);
     return png && !isOutdated ? CanvasPreviews.store(canvas.id, png) : undefined;
   },
@@ -61,12 +62,28 @@ export const CanvasPreviews = {
   },
 };
 
+/** A canvas isn't rendered any more after this many tabs have ended meanwhile. */
+const mostAttempts = 2;
+
+/** A canvas that is too large for the device crashes its tab, which must not happen at every start. */
+async function render(canvas: CanvasDocumentMeta): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  const key = `preview_attempts_${canvas.id}`;
+  const attempts = preferences.getInt(key);
+  if (attempts >= mostAttempts) return undefined;
+  preferences.set(key, attempts + 1);
+  try {
+    return await CanvasCompositeService.compositeToPngBytes(canvas, previewSide);
+  } finally {
+    preferences.remove(key);
+  }
+}
+
 /** One at a time, since each needs all layers of a canvas in memory. */
 let restoring: Promise<unknown> = Promise.resolve();
 
 function restorePreview(canvas: CanvasDocumentMeta): Promise<boolean> {
   const restored = restoring.then(async () => {
-    const png = await CanvasCompositeService.compositeToPngBytes(canvas, previewSide);
+    const png = await render(canvas);
     if (png) await writePreview(canvas.id, png);
     return png !== undefined;
   });
