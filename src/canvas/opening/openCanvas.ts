@@ -18,7 +18,7 @@ import { CanvasStorage, ownerOf, type CanvasDocumentMeta } from '../documents/ca
 import { exportWatermarkProvider } from '../documents/files/exportMarks.ts';
 import { safeSegment } from '../layers/layerImages.ts';
 import { PageBridge } from './bridge.ts';
-import { rememberOpenCanvas } from './reopening.ts';
+import { forgetCanvasToReopen, rememberOpenCanvas } from './reopening.ts';
 import { lockEngine } from './engineLock.ts';
 
 const tag = '重构画布页';
@@ -53,7 +53,7 @@ export async function openCanvasOn(
   fallback?: Size,
 ): Promise<OpenCanvasAnswer | OpenProblem> {
   const { pageKind } = page;
-  const cleanups: (() => unknown)[] = [];
+  const cleanups: (() => unknown)[] = [forgetCanvasToReopen];
   try {
     const unlock = await lockCanvas(safeSegment(canvasId), lockTimeoutMs);
     if (!unlock) return { problem: canvasInUseMessage };

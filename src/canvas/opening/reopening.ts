@@ -16,7 +16,7 @@ const stableMs = 5000;
 /** After this, a canvas that should have been reopened never will be: its user may have signed out. */
 const longestStartMs = 30_000;
 let current: OpenCanvas | undefined;
-let reopenedId: string | undefined;
+let reopened: OpenCanvas | undefined;
 
 const store = ({ canvasId, pageKind }: OpenCanvas) => sessionStorage.setItem(keys[pageKind], canvasId);
 
@@ -24,7 +24,7 @@ const store = ({ canvasId, pageKind }: OpenCanvas) => sessionStorage.setItem(key
 export function rememberOpenCanvas(canvasId: string, pageKind: DrawingPageKind): () => void {
   const canvas = { canvasId, pageKind };
   current = canvas;
-  const timer = setTimeout(() => store(canvas), canvasId === reopenedId ? stableMs : 0);
+  const timer = setTimeout(() => store(canvas), canvasId === reopened?.canvasId ? stableMs : 0);
   return () => {
     clearTimeout(timer);
     current = undefined;
@@ -43,13 +43,16 @@ export function takeCanvasToReopen(path: string): OpenCanvas | undefined {
   const canvasId = own ?? host;
   if (canvasId === null) return undefined;
   const canvas: OpenCanvas = { canvasId, pageKind: own === null ? 'host' : 'own' };
-  reopenedId = canvasId;
+  reopened = canvas;
   // The user may reload again before it is open.
   current = canvas;
-  setTimeout(() => {
-    if (current === canvas) current = undefined;
-  }, longestStartMs);
+  setTimeout(forgetCanvasToReopen, longestStartMs);
   return canvas;
+}
+
+/** Call this when the canvas couldn't be opened again. */
+export function forgetCanvasToReopen(): void {
+  if (current === reopened) current = undefined;
 }
 
 function take(pageKind: DrawingPageKind): string | null {
