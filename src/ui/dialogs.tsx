@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type MouseEvent, type ReactNode } from 'react';
 import { pages } from '../core/navigation.ts';
 import type { Motion } from '../core/pageStack.ts';
 import { wait } from '../core/wait.ts';
@@ -88,6 +88,8 @@ export interface ConfirmOptions {
   /** Whether a tap outside closes the dialog, and whether going back does. */
   readonly barrierDismissible?: boolean;
   readonly backDismissible?: boolean;
+  /** Opens while the user may be tapping something else. Taps that come before anybody could read it are ignored. */
+  readonly opensByItself?: boolean;
   /** Waits for the closing animation before anything else happens. */
   readonly waitForClose?: boolean;
 }
@@ -104,6 +106,9 @@ export async function showConfirmDialog(options: ConfirmOptions): Promise<boolea
   return answer as boolean | undefined;
 }
 
+/** Nobody reads a question faster. */
+const readingMs = 800;
+
 function ConfirmDialogBody({
   title,
   titleView = title,
@@ -119,8 +124,18 @@ function ConfirmDialogBody({
   picture,
   maxWidth = 300,
   verticalButtons = false,
+  opensByItself = false,
 }: ConfirmOptions) {
   const page = usePage();
+  const shownAt = useRef(Infinity);
+  useEffect(() => {
+    // On a busy device, the dialog appears long after it was opened.
+    const frame = requestAnimationFrame(() => (shownAt.current = performance.now()));
+    return () => cancelAnimationFrame(frame);
+  }, []);
+  const ignoreEarlyTap = (event: MouseEvent) => {
+    if (opensByItself && event.timeStamp - shownAt.current < readingMs) event.stopPropagation();
+  };
   const height = adaptiveValue(useLayout(), 44, 50);
   const close = () => {
     onClose?.();
@@ -132,7 +147,7 @@ function ConfirmDialogBody({
     </AppButton>
   );
   return (
-    <div className={styles.confirm} style={{ width: maxWidth }}>
+    <div className={styles.confirm} style={{ width: maxWidth }} onClickCapture={ignoreEarlyTap}>
       {picture !== undefined && <img className={styles.picture} src={picture} alt="" />}
       <div className={styles.body}>
         {titleView !== undefined && <h2 className={styles.title}>{titleView}</h2>}

@@ -84,6 +84,7 @@ export async function saveBeforeLeaving({ engine, saving, brushes, toolbox }: Dr
       closeText: '返回画布',
       confirmText: '重试',
       cancelText: '不保存离开',
+      opensByItself: true,
     });
     if (answer !== true) return answer === false;
   }

@@ -20,7 +20,11 @@ beforeEach(async () => {
   await clearDevice();
   await canvasListBox().clear();
 });
-afterEach(() => pages.closeAll());
+afterEach(async () => {
+  pages.closeAll();
+  // A canvas that is still opening would show its message in the next test.
+  await expect.poll(() => container.read(compositionPageUiProvider).pendingOpenCanvasId).toBeUndefined();
+});
 
 const button = (name: string | RegExp) => screen.getByRole('button', { name, exact: true });
 const tile = (name: string) => screen.getByRole('button', { name: new RegExp(`^${name}，`) });
