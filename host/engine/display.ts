@@ -20,8 +20,10 @@ export interface Scene {
   readonly stack: Stack;
   /** The layer that is likely to change most. */
   readonly activeId: number;
-  /** Stored layers are still loading. Blending them would only cause a delay, and the app shows a preview. */
+  /** Nobody can draw yet. */
   readonly isOpening: boolean;
+  /** False while layers are loading. Until then, the app shows a preview, and the engine only new paint above it. */
+  readonly isWhole: boolean;
 }
 
 /** Updates the picture when it is needed, and the screen once per frame. Only strokes are shown at once. */
@@ -139,13 +141,20 @@ export class Display {
 
   /** The current picture. */
   picture(): Surface {
-    const { stack, activeId } = this.#scene;
+    const { stack, activeId, isWhole, isOpening } = this.#scene;
+    if (isOpening || !isWhole) return this.#compositor.picture;
     for (const part of this.#outdated.take()) {
       this.#compositor.compose(stack, activeId, part);
       this.#unshown.add(part);
       this.#unfilmed.add(part);
     }
     return this.#compositor.picture;
+  }
+
+  /** Shows paint that was added to the picture before all layers are there. */
+  showPaint(part: Rect): void {
+    this.#compositor.picture.touch(part);
+    this.#unshown.add(part);
   }
 
   /** What has changed since the last call, at half the size for each `level`. */
@@ -167,7 +176,8 @@ export class Display {
 
   #show(): void {
     this.#frame = 0;
-    if (this.#screen) this.#screen.isClear = this.#scene.stack.background.isHidden;
+    const { stack, isWhole } = this.#scene;
+    if (this.#screen) this.#screen.isClear = isWhole && stack.background.isHidden;
     if (this.#moving) this.#screen?.showMoving(this.#moving);
     else {
       this.picture();
@@ -181,6 +191,7 @@ export class Display {
   }
 
   #tellPresented(): void {
+    if (!this.#scene.isWhole) return;
     const drawnAt = performance.timeOrigin + performance.now();
     this.#emit({ type: 'presented', data: { drawnAt, newestPoint: this.newestPoint } });
   }
@@ -200,5 +211,6 @@ export class Display {
     if (this.#frame) cancelAnimationFrame(this.#frame);
     clearTimeout(this.#drawTimer);
     this.#selectionScreen?.stop();
+    this.#screen = undefined;
   }
 }

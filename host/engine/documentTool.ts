@@ -1,6 +1,7 @@
 import type { LayerImage } from '../../src/core/host/engine/plugin.ts';
 import { plainLook } from './events.ts';
 import { fitWithin, type Pixels, type Size } from '../../src/core/pixels/geometry.ts';
+import { loadLayers } from './loading.ts';
 import { Deferred } from './remote.ts';
 import {
   previewSide,
@@ -52,23 +53,23 @@ export class DocumentTool {
     return true;
   }
 
-  /** Adds stored layers on top, bottom layer first. Adds all of them or none. */
-  async load(files: readonly LayerFile[]): Promise<number[]> {
-    const { doc } = this.#state;
-    const images = await this.#state.readLayers(files.flatMap(({ path }) => path ?? []));
-    const layers = files.map(({ path, offsetX: left, offsetY, ...look }): Layer => {
-      const surface = new Surface(doc.width, doc.height);
-      const image = path && images.shift();
-      if (image) {
-        const top = doc.height - offsetY - image.height;
-        surface.place(image, left, top);
-        doc.knowPicture(surface, { path, left, top });
-      }
+  /**
+   * Adds stored layers on top, bottom layer first, and returns their ids. Adds all of them or none. With `chosen`, it
+   * selects that one, and resolves as soon as people can draw on it.
+   */
+  async load(files: readonly LayerFile[], chosen?: number): Promise<number[]> {
+    const { doc, pictures } = this.#state;
+    const { layers: loaded, whole } = await loadLayers(doc, files, chosen ?? 0, pictures);
+    if (chosen === undefined) await whole;
+    const layers = files.map(({ path: _path, offsetX: _left, offsetY: _bottom, ...look }, i): Layer => {
+      const { surface, picture } = loaded[i]!;
+      if (picture) doc.knowPicture(surface, picture);
       return { ...plainLook, ...look, id: doc.newId(), surface };
     });
     doc.commit(doc.artwork.change((stack) => ({ ...stack, layers: [...stack.layers, ...layers] }), 'none'));
     const ids = layers.map(({ id }) => id);
-    if (ids.length > 0) doc.select(ids.at(-1)!);
+    if (ids.length > 0) doc.select(ids[chosen ?? ids.length - 1]!);
+    if (chosen !== undefined) doc.waitFor(whole);
     return ids;
   }
 
@@ -99,8 +100,10 @@ export class DocumentTool {
     doc.commit(doc.artwork.redo());
   }
 
+  /** Doesn't wait for layers that are still loading. */
   async snapshot(): Promise<Snapshot> {
-    const { artwork, activeId } = await this.#state.docToRead();
+    await this.#state.strokes.idle();
+    const { artwork, activeId } = this.#state.doc;
     const { layers, background } = artwork.stack;
     return {
       layers: layers.map(({ surface, ...layer }) => ({
@@ -172,8 +175,10 @@ export class DocumentTool {
   }
 
   /** Shows only this layer. `side` is the longer side. */
-  async thumbnail(layerId: number, side: number): Promise<Pixels> {
-    return shrink((await this.#state.docToRead()).artwork.layer(layerId).surface, side);
+  thumbnail(layerId: number, side: number): Deferred<Pixels> {
+    return new Deferred(async () =>
+      shrink((await this.#state.docToRead()).artwork.layer(layerId).surface, side),
+    );
   }
 
   /** The whole picture as PNG, scaled to the given size. */

@@ -5,20 +5,10 @@ import { readPng } from '../../src/core/pixels/png.ts';
 import { OpenDocument } from './openDocument.ts';
 import type { Canvases } from './display.ts';
 import type { EngineEvent } from '../../src/core/drawing/engine.ts';
-import { readLayerFile } from './layerFile.ts';
 import type { PictureTools } from './pictures.ts';
-import type { ReaderTools } from './reader.ts';
-import { RemoteTools, type Port } from './remote.ts';
+import type { RemoteTools } from './remote.ts';
 import { Strokes } from './strokes.ts';
 import type { Frame } from '../../src/core/drawing/placement.ts';
-
-/** More would only slow each other down: decoding is limited by memory. */
-const maxHelpers = 2;
-
-function startHelper(): { readonly worker: Worker; readonly read: (path: string) => Promise<Pixels> } {
-  const worker = new Worker(new URL('./reader.ts', import.meta.url), { type: 'module', name: 'reader' });
-  return { worker, read: new RemoteTools<ReaderTools>(worker as Port).tools.layers.read };
-}
 
 /** Shared by all tools: the open document, its view and the strokes. */
 export class EngineState {
@@ -46,7 +36,7 @@ export class EngineState {
     const old = this.#pictures;
     this.#pictures = pictures;
     old.lose(engineError('ENGINE_LOST', 'Pictures can not be read or written for a moment'));
-    this.#doc?.copyAll();
+    void this.#doc?.copyAll();
     this.#doc?.display.filmAll();
   }
 
@@ -79,39 +69,18 @@ export class EngineState {
     this.#doc?.display.showOn(canvases, frame);
   }
 
-  /** The document for reading, as soon as no stroke is running. */
+  /** The document for reading, as soon as all layers are there and no stroke is running. */
   async docToRead(): Promise<OpenDocument> {
+    await this.doc.whole;
     await this.strokes.idle();
     return this.doc;
   }
 
   /** The document for changes. Also ends pending ones. */
   async docToChange(): Promise<OpenDocument> {
-    await this.strokes.idle();
+    const doc = await this.docToRead();
     this.settle?.();
-    return this.doc;
-  }
-
-  /** Decodes the files of stored layers in several temporary workers, since the user is waiting for the document. */
-  async readLayers(paths: readonly string[]): Promise<Pixels[]> {
-    const images: Pixels[] = [];
-    let next = 0;
-    const helpers = paths.slice(2, 2 + maxHelpers).map(startHelper);
-    const readers = [
-      readLayerFile,
-      this.#pictures.tools.png.readLayerFile,
-      ...helpers.map(({ read }) => read),
-    ];
-    try {
-      await Promise.all(
-        readers.map(async (read) => {
-          for (let i = next++; i < paths.length; i = next++) images[i] = await read(paths[i]!);
-        }),
-      );
-      return images;
-    } finally {
-      for (const { worker } of helpers) worker.terminate();
-    }
+    return doc;
   }
 
   /** Decodes in this worker, because the other one may be busy with a save. */

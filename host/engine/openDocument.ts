@@ -22,8 +22,12 @@ export class OpenDocument {
   readonly display: Display;
   readonly emit: Surroundings['emit'];
   lastId = 0;
-  /** Stored layers are still loading, so nobody can draw. */
+  /** Nobody can draw yet. */
   isOpening = true;
+  /** All layers are there. Until then, people can only draw on the active one. */
+  isWhole = true;
+  /** Resolves when all layers are there. */
+  whole: Promise<void> = Promise.resolve();
   usesSelection = true;
   #selection: Selection | undefined;
   #isUnfilmed = false;
@@ -32,7 +36,7 @@ export class OpenDocument {
 
   constructor(width: number, height: number, surroundings: Surroundings) {
     this.#surroundings = surroundings;
-    this.#copy = new SafeCopy(surroundings);
+    this.#copy = new SafeCopy(surroundings, () => void this.copyAll());
     this.emit = surroundings.emit;
     this.artwork = new Artwork(width, height);
     this.display = new Display(width, height, this, this.emit);
@@ -94,13 +98,28 @@ export class OpenDocument {
       if (surfaces.has(surface)) this.emit({ type: 'layerImageReady', data: { layerId: id } });
     }
     this.#isUnfilmed ||= area !== undefined && !this.isOpening;
-    if (this.#isUnfilmed && !this.artwork.isMoving) {
-      this.#isUnfilmed = false;
-      this.#surroundings.capture?.(this, change.isUndo);
-    }
+    this.#film(change.isUndo);
     const { undoSize, redoSize } = this.artwork;
     this.emit({ type: 'undoRedoChanged', data: { undoSize, redoSize } });
   };
+
+  #film(isUndo?: boolean): void {
+    if (!this.#isUnfilmed || this.artwork.isMoving || !this.isWhole) return;
+    this.#isUnfilmed = false;
+    this.#surroundings.capture?.(this, isUndo);
+  }
+
+  /** The pixels of some layers follow later. */
+  waitFor(pixels: Promise<void>): void {
+    this.isWhole = false;
+    this.whole = pixels.then(() => {
+      this.isWhole = true;
+      this.display.showSoon();
+      this.#film();
+    });
+    // Whoever needs all layers fails, too.
+    this.whole.catch(() => this.emit({ type: 'documentLost', data: {} }));
+  }
 
   select(layerId: number): void {
     this.artwork.activeId = this.artwork.layer(layerId).id;
@@ -128,15 +147,17 @@ export class OpenDocument {
       return await ask(copy);
     } catch (error) {
       if (!isPictureLost(error)) throw error;
-      this.copyAll();
+      await this.copyAll();
       return ask(copy);
     }
   }
 
-  /** The copy was lost with its worker. */
-  copyAll(): void {
-    this.#copy.renew(this.artwork, this.activeId);
-  }
+  /** The copy was lost with its worker, or can't read its files. */
+  readonly copyAll = (): Promise<void> =>
+    this.whole.then(
+      () => this.#copy.renew(this.artwork, this.activeId),
+      () => undefined,
+    );
 
   close(): void {
     this.display.close();

@@ -6,7 +6,7 @@ import { showLife } from './alive.ts';
 import { encodeFrame } from '../../src/core/pixels/filmFrame.ts';
 import { readPicture, writePng } from '../../src/core/pixels/png.ts';
 import { resizePixels, type Interpolation } from '../../src/core/pixels/resize.ts';
-import { readLayerFile } from './layerFile.ts';
+import { layerFiles } from './layerFile.ts';
 import { Deferred, offerTools, type Port } from './remote.ts';
 import type { Background, Layer } from '../../src/core/pixels/stack.ts';
 import { TileFile, type StoredTile } from './tileFile.ts';
@@ -58,8 +58,6 @@ const png = {
     return png.read(bytes, size);
   },
 
-  readLayerFile,
-
   async resize(bytes: Uint8Array<ArrayBuffer>, { width, height }: Size, interpolation: Interpolation) {
     return writePng(resizePixels(await png.read(bytes), width, height, interpolation));
   },
@@ -84,7 +82,7 @@ async function makeTiles(layerId: number): Promise<void> {
   const picture = untouched.get(layerId);
   if (!picture) return;
   const layer = new Surface(grid.width, grid.height);
-  layer.place(await readLayerFile(picture.path), picture.left, picture.top);
+  layer.place(await layerFiles.read(picture.path), picture.left, picture.top);
   let pixels: Uint32Array<ArrayBuffer> | undefined;
   for (let tile = 0; tile < layer.tileCount; tile += 1) {
     pixels = layer.cut(layer.tileRect(tile), pixels);
@@ -169,7 +167,7 @@ const frames = {
   },
 };
 
-const tools = { png, copy, frames };
+const tools = { png, copy, frames, layerFiles };
 export type PictureTools = typeof tools;
 
 const page = self as unknown as Port;

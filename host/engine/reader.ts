@@ -1,9 +1,9 @@
-import { readLayerFile } from './layerFile.ts';
+import { layerFiles } from './layerFile.ts';
 import { offerTools, type Port } from './remote.ts';
 
 /* A temporary worker that decodes stored layers. It is small, so that it starts fast. */
 
-const tools = { layers: { read: readLayerFile } };
+const tools = { layerFiles };
 export type ReaderTools = typeof tools;
 
 offerTools(self as unknown as Port, tools);

@@ -21,6 +21,8 @@ interface Keeper {
 /** Keeps a copy of the document in the other worker, in case this one crashes. */
 export class SafeCopy {
   readonly #keeper: Keeper;
+  /** Calls `renew` once all layers are there. */
+  readonly #copyAll: () => void;
   /** Layers that have already been copied. */
   #copied = new Set<Surface>();
   readonly #pictures = new Map<Surface, StoredPicture>();
@@ -28,8 +30,9 @@ export class SafeCopy {
   /** Memory to reuse. Most tiles have the same size. */
   #spare: Uint32Array<ArrayBuffer>[] = [];
 
-  constructor(keeper: Keeper) {
+  constructor(keeper: Keeper, copyAll: () => void) {
     this.#keeper = keeper;
+    this.#copyAll = copyAll;
   }
 
   /**
@@ -68,7 +71,7 @@ export class SafeCopy {
       },
       (error: unknown) => {
         // After a crash, the new worker gets everything anyway.
-        if (isPictureLost(error)) this.renew(artwork, activeId);
+        if (isPictureLost(error)) this.#copyAll();
       },
     );
   }

@@ -65,7 +65,8 @@ export class Screen {
         Math.ceil(picture.width / scale),
         Math.ceil(picture.height / scale),
       ).getContext('2d')!;
-      this.#unmirrored.add(picture.whole);
+      for (let tile = 0; tile < picture.tileCount; tile += 1)
+        if (!picture.isBlank(tile)) this.#unmirrored.add(picture.tileRect(tile));
     }
     this.#updateMirror();
     this.#draw([{ left: 0, top: 0, width: canvas.width, height: canvas.height }]);

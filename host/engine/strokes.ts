@@ -24,6 +24,8 @@ interface Running {
   readonly layer: Layer;
   /** The selection at the start of the stroke. */
   readonly selection: Selection | undefined;
+  /** If layers were still missing: what was on the screen at the start of the stroke. */
+  readonly shown: Surface | undefined;
   readonly touched: Region;
   /** Undefined until a stroke that begins beside the document, or on a line, has entered a field. */
   field: ReferenceField | undefined;
@@ -61,6 +63,8 @@ export class Strokes {
   begin(doc: OpenDocument, points: readonly PenPoint[], isCoarse = false): boolean {
     const layer = doc.stack.layers.find(({ id }) => id === doc.activeId);
     if (!layer || !this.pen || doc.isOpening) return false;
+    // It would have to know the other layers.
+    if (this.pen.brush.boundary && !doc.isWhole) return false;
     if (layer.isLocked || layer.isHidden) {
       const reason = layer.isLocked ? 'locked' : 'hidden';
       doc.emit({ type: 'layerEditBlocked', data: { reason, layerId: layer.id } });
@@ -78,6 +82,7 @@ export class Strokes {
       stroke: new Stroke({ ...options, grid: Math.min(8, 1 / doc.display.viewport.zoom), isCoarse }),
       layer,
       selection: doc.activeSelection,
+      shown: doc.isWhole ? undefined : copyOf(doc.display.picture()),
       touched: new Region(layer.surface),
       field: undefined,
       saved: new Set(),
@@ -174,6 +179,12 @@ export class Strokes {
       touched.add(part);
       doc.display.outdate(part);
     }
+    if (!running.shown || doc.isWhole) return;
+    const painted = stroke.layOn(running.shown, doc.display.picture(), rect, {
+      ...limits,
+      keepsAlpha: false,
+    });
+    for (const part of painted) doc.display.showPaint(part);
   }
 
   end(): void {
@@ -239,4 +250,10 @@ export class Strokes {
       this.#waiting.add(goOn);
     });
   }
+}
+
+function copyOf(surface: Surface): Surface {
+  const copy = new Surface(surface.width, surface.height);
+  copy.copy(surface, surface.whole);
+  return copy;
 }

@@ -2,7 +2,7 @@ import { isPngBytes } from '../../core/pixels/isPng.ts';
 import { toByteList } from '../../core/json.ts';
 import { drawScaled } from '../../core/pixels/drawScaled.ts';
 import { fitWithin } from '../../core/pixels/geometry.ts';
-import { readPicture } from '../../core/pixels/png.ts';
+import { pngSize, readPicture } from '../../core/pixels/png.ts';
 
 export type Picture = Uint8Array<ArrayBuffer>;
 
@@ -74,8 +74,7 @@ export async function usablePicture(bytes: Uint8Array | undefined): Promise<Pict
 /** Reads the size from a PNG's header. Returns 0 × 0 for other formats. */
 export function sizeOf(picture: Uint8Array | undefined) {
   if (!picture || picture.length < 24 || !isPngBytes(picture)) return { width: 0, height: 0 };
-  const view = new DataView(picture.buffer, picture.byteOffset);
-  return { width: view.getUint32(16), height: view.getUint32(20) };
+  return pngSize(picture);
 }
 
 async function shrink(picture: Picture): Promise<Picture> {

@@ -14,7 +14,10 @@ interface CanvasAreaProps {
   readonly drawing: Drawing | undefined;
 }
 
-/** Shows the canvas. Until the engine has drawn it, the preview grows from its thumbnail on the last page. */
+/**
+ * Shows the canvas. Until the engine has drawn it, the preview grows from its thumbnail on the last page, and stays below
+ * the first strokes.
+ */
 export function CanvasArea({ engine, request, drawing }: CanvasAreaProps) {
   const view = useRef<HTMLDivElement>(null);
   const cursor = useRef<HTMLDivElement>(null);
@@ -49,9 +52,18 @@ export function CanvasArea({ engine, request, drawing }: CanvasAreaProps) {
 
   return (
     <>
+      {!isShown && (
+        <div
+          ref={preview}
+          className={styles.place}
+          style={{ left: place.x, top: place.y, width: place.width, aspectRatio: `${width} / ${height}` }}
+        >
+          {previewBytes && <PictureView picture={previewBytes} />}
+        </div>
+      )}
       <div
         className={styles.view}
-        data-shown={isShown || undefined}
+        data-shown={(drawing && isGrown) || undefined}
         onPointerEnter={({ currentTarget, pointerType }) => {
           currentTarget.dataset.pointer = pointerType;
         }}
@@ -68,15 +80,6 @@ export function CanvasArea({ engine, request, drawing }: CanvasAreaProps) {
         <div ref={view} className={styles.canvas} />
         {drawing && <BrushCursor ref={cursor} drawing={drawing} />}
       </div>
-      {!isShown && (
-        <div
-          ref={preview}
-          className={styles.place}
-          style={{ left: place.x, top: place.y, width: place.width, aspectRatio: `${width} / ${height}` }}
-        >
-          {previewBytes && <PictureView picture={previewBytes} />}
-        </div>
-      )}
     </>
   );
 }

@@ -36,7 +36,10 @@ export async function openDocument(
     await layers.setBackground({ color, isHidden }, 'none');
   }
   const recording = startPlaybackRecording(engine, app);
-  const load = () => document.load(stored?.layers.map(fileOf) ?? []);
+  const load = () => {
+    const { layers: files = [], selectedLayerIndex = files.length - 1 } = stored ?? {};
+    return document.load(files.map(fileOf), selectedLayerIndex);
+  };
   const ids = await load().catch(async (error: unknown) => {
     // Only the engine reads all pixels, so it is the first to notice some kinds of damage.
     AppLogger.error('[画布][openDocument] 图层无法载入，检查并修复后重试', error);
@@ -45,8 +48,6 @@ export async function openDocument(
     return load();
   });
   if (ids.length === 0) await layers.createLayer();
-  const selected = ids[stored?.selectedLayerIndex ?? -1];
-  if (selected !== undefined) await layers.switchToLayer(selected);
   await recording;
   // Asked at once, since the engine is busy with the picture after the start.
   const [, opened] = await Promise.all([document.start(), document.snapshot()]);

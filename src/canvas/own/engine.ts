@@ -203,11 +203,12 @@ export class ChannelEngine implements DrawingEngine {
         await sdk.bootstrapAndroidCanvasEnvironment(width, height);
         await waitUntilBound();
       },
-      load: async (files) => {
+      load: async (files, chosen) => {
         if (files.length === 0) return [];
         const ids = await createLayers(files);
         if (ids?.length !== files.length) throw new Error('引擎未返回全部图层');
         this.#reader.setFiles(ids, files);
+        await sdk.switchToLayer(ids[chosen]!);
         return [...ids];
       },
       start: async () => {

@@ -47,8 +47,11 @@ export type Recording = 'step' | 'live' | 'none';
 interface DocumentCalls {
   /** Creates an empty document. Nobody can draw on it before `start`. */
   create(width: number, height: number): Promise<void>;
-  /** Adds stored layers on top, bottom layer first, and returns their ids. Adds all of them or none. */
-  load(files: readonly LayerFile[]): Promise<number[]>;
+  /**
+   * Adds stored layers on top, bottom layer first, selects one, and returns their ids. Adds all of them or none. Some
+   * engines load the chosen one first: then people can draw on it before the others are there.
+   */
+  load(files: readonly LayerFile[], chosen: number): Promise<number[]>;
   start(): Promise<void>;
   snapshot(): Promise<Snapshot>;
   /** Writes a picture of each layer whose version isn't in `known`. */

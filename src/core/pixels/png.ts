@@ -1,6 +1,6 @@
 import { unzlibSync } from 'fflate';
 import { checksum } from '../checksum.ts';
-import type { Pixels } from './geometry.ts';
+import type { Pixels, Size } from './geometry.ts';
 import { isPngBytes, pngSignature } from './isPng.ts';
 import { PixelPacker, unpackPixels } from './pack.ts';
 import { wordsOf } from './surface.ts';
@@ -68,6 +68,11 @@ export function pngChunk(name: string, content: Uint8Array): Uint8Array<ArrayBuf
   return chunk;
 }
 
+export function pngSize(png: Uint8Array): Size {
+  const view = new DataView(png.buffer, png.byteOffset, png.byteLength);
+  return { width: view.getUint32(16), height: view.getUint32(20) };
+}
+
 /** Whether every byte is as it was written: each chunk has a checksum. */
 export function isIntactPng(png: Uint8Array): boolean {
   const view = new DataView(png.buffer, png.byteOffset, png.byteLength);
@@ -85,8 +90,7 @@ export function isIntactPng(png: Uint8Array): boolean {
 export function readPng(png: Uint8Array): Pixels | undefined {
   if (!isPngBytes(png)) return undefined;
   const view = new DataView(png.buffer, png.byteOffset, png.byteLength);
-  const width = view.getUint32(16);
-  const height = view.getUint32(20);
+  const { width, height } = pngSize(png);
   const kind = png[25]!;
   const samples = samplesOf[kind];
   if (png[24] !== 8 || png[28] !== 0 || !samples || width * height > 8192 * 8192) return undefined;

@@ -164,6 +164,13 @@ export class Surface implements Pixels {
     this.touch(area);
   }
 
+  /** Like `place`, for the stored picture of this surface. That isn't a change, so the version stays. */
+  load(picture: Pixels, left: number, top: number): void {
+    const version = this.#version;
+    this.place(picture, left, top);
+    this.#version = version;
+  }
+
   /** Copies a part of another surface of the same size. */
   copy(source: Surface, rect: Rect): void {
     const area = intersect(rect, this.whole);
