@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
+import { checksum } from '../../src/core/checksum.ts';
 import { removeFile, writeFile } from '../../src/core/files.ts';
 import { readPng, writePng } from '../../src/core/pixels/png.ts';
 import { openTestDocument, openTestEngine } from './testEngine.ts';
@@ -97,6 +98,46 @@ test('opens stored layers, draws strokes and returns all pixels exactly', async 
   expect(await ask('getImageOnLayer', { layerId: bottom })).toBeUndefined();
   await call('redo');
   expect(await ask('getImageOnLayer', { layerId: bottom })).toEqual(drawn);
+});
+
+test('people draw on the chosen layer while the others load', async () => {
+  const side = 2048;
+  const words = Uint32Array.from(
+    { length: side * side },
+    (_, i) => (Math.imul(i, 2654435761) | 0xff000000) >>> 0,
+  );
+  const paint = writePng({ width: side, height: side, data: new Uint8ClampedArray(words.buffer) });
+  const paths = ['a', 'b'].map((name) => `/documents/canvas_images/1/${name}.png`);
+  for (const path of paths) await writeFile(path, paint);
+
+  const { document, brush } = engine.engine.tools;
+  await document.create(side, side);
+  const place = { offsetX: 0, offsetY: 0 };
+  const files = [
+    { name: '草稿', ...place },
+    ...paths.map((path) => ({ name: path, path, isHidden: true, ...place })),
+  ];
+  const [chosen, ...others] = await document.load(files, 0);
+  const [, opened] = await Promise.all([document.start(), document.snapshot()]);
+  await brush.choose({ properties: { currentSize: 40 }, erases: false, hasNewImages: true });
+  await brush.setColor([200, 100, 50]);
+  engine.engine.tell('view', 'show', { x: 150, y: 100 }, side);
+  engine.draw([
+    [0, 50],
+    [200, 50],
+  ]);
+  const colour = () => [...engine.look().slice((50 * 200 + 100) * 4, (50 * 200 + 100) * 4 + 4)];
+  await expect.poll(colour).toEqual([200, 100, 50, 255]);
+
+  const known = new Map(opened.layers.map(({ layer, version }) => [layer.id, version]));
+  const { saved } = await document.save(known, '/temporary/early', false);
+  expect(saved.map(({ layerId }) => layerId)).toEqual([chosen]);
+  for (const id of others) {
+    // Comparing all bytes would take minutes.
+    expect(checksum((await document.layerImage(id))!.image)).toBe(checksum(paint));
+  }
+  await document.undo();
+  expect(await document.layerImage(chosen!)).toBeUndefined();
 });
 
 const badCalls: readonly (readonly [method: string, argument: unknown, code: string])[] = [

@@ -11,8 +11,24 @@ async function readIntact(path: string): Promise<Uint8Array<ArrayBuffer>> {
   return bytes;
 }
 
+/** Files that were checked, but not yet decoded. */
+const checked = new Map<string, Uint8Array<ArrayBuffer>>();
+
 /** Reads the files of stored layers. Several workers offer this. */
 export const layerFiles = {
-  check: async (path: string): Promise<Size> => pngSize(await readIntact(path)),
-  read: async (path: string): Promise<Pixels> => readPicture(await readIntact(path)),
+  /** The next `read` needs no file access. */
+  async check(path: string): Promise<Size> {
+    const bytes = await readIntact(path);
+    checked.set(path, bytes);
+    return pngSize(bytes);
+  },
+
+  async read(path: string): Promise<Pixels> {
+    const bytes = checked.get(path) ?? (await readIntact(path));
+    checked.delete(path);
+    return readPicture(bytes);
+  },
+
+  /** For files that were checked, but won't be read. */
+  forget: (): void => checked.clear(),
 };

@@ -12,9 +12,13 @@ interface LoadedLayer {
   picture?: StoredPicture;
 }
 
+/** More would only slow each other down: decoding is limited by memory. */
+const maxHelpers = 3;
+
 /**
  * Reads stored layers. Resolves as soon as the one at `first` is there, and the files of all others are known to be
- * intact: nobody should draw on a canvas that needs a repair. `whole` resolves when the others are there, too.
+ * intact: nobody should draw on a canvas that needs a repair. `whole` resolves when the others are there, too. Other
+ * workers read them, so that the pen needn't wait.
  */
 export async function loadLayers(
   { width, height }: Size,
@@ -32,66 +36,35 @@ export async function loadLayers(
     surface.load(image, picture!.left, picture!.top);
   };
 
-  const painted = [...files.keys()].filter((index) => files[index]!.path !== undefined);
-  const others = painted.filter((index) => index !== first);
-  const readers = new Readers(pictures, others.length);
+  const others = [...files.keys()].filter((index) => index !== first && files[index]!.path !== undefined);
+  const helpers = others.slice(1, 1 + maxHelpers).map(() => {
+    return new Worker(new URL('./reader.ts', import.meta.url), { type: 'module', name: 'reader' });
+  });
+  const readers = [pictures, ...helpers.map((worker) => new RemoteTools<ReaderTools>(worker as Port))];
+  const close = () => {
+    for (const helper of helpers) helper.terminate();
+  };
+  const tasks = others.map((index, i) => {
+    return { index, path: files[index]!.path!, reader: readers[i % readers.length]!.tools.layerFiles };
+  });
   const readFirst = async () => {
-    if (!painted.includes(first)) return;
-    const image = await layerFiles.read(files[first]!.path!);
+    const path = files[first]?.path;
+    if (path === undefined) return;
+    const image = await layerFiles.read(path);
     findPlace(first, image);
     fill(first, image);
   };
+  const checks = tasks.map(async ({ index, path, reader }) => findPlace(index, await reader.check(path)));
   try {
-    const checkOthers = readers.each(others, async (reader, index) =>
-      findPlace(index, await reader.check(files[index]!.path!)),
-    );
-    await Promise.all([readFirst(), checkOthers]);
+    await Promise.all([readFirst(), ...checks]);
   } catch (error) {
-    readers.close();
+    close();
+    pictures.tell('layerFiles', 'forget');
     throw error;
   }
-  const readOthers = readers.each(others, async (reader, index) => {
-    const path = files[index]!.path!;
-    // Only a crashed worker can fail here.
+  const reading = tasks.map(async ({ index, path, reader }) => {
+    // The file is intact, so only the worker can have failed, such as when memory is short.
     fill(index, await reader.read(path).catch(() => layerFiles.read(path)));
   });
-  return { layers, whole: readOthers.finally(() => readers.close()) };
-}
-
-/** More would only slow each other down: decoding is limited by memory. */
-const maxHelpers = 3;
-
-/** The workers that read layers while the engine's own worker is there for the pen. */
-class Readers {
-  readonly #helpers: readonly Worker[];
-  readonly #readers: readonly RemoteTools<ReaderTools>['tools']['layerFiles'][];
-
-  constructor(pictures: RemoteTools<PictureTools>, layerCount: number) {
-    const count = Math.max(0, Math.min(maxHelpers, layerCount - 1));
-    this.#helpers = Array.from(
-      { length: count },
-      () => new Worker(new URL('./reader.ts', import.meta.url), { type: 'module', name: 'reader' }),
-    );
-    this.#readers = [
-      pictures.tools.layerFiles,
-      ...this.#helpers.map((worker) => new RemoteTools<ReaderTools>(worker as Port).tools.layerFiles),
-    ];
-  }
-
-  /** Does the work for all layers. Each reader takes the next one when it is free. */
-  async each(
-    indexes: readonly number[],
-    work: (reader: RemoteTools<ReaderTools>['tools']['layerFiles'], index: number) => Promise<void>,
-  ): Promise<void> {
-    const waiting = indexes.values();
-    await Promise.all(
-      this.#readers.map(async (reader) => {
-        for (const index of waiting) await work(reader, index);
-      }),
-    );
-  }
-
-  close(): void {
-    for (const worker of this.#helpers) worker.terminate();
-  }
+  return { layers, whole: Promise.all(reading).then(close) };
 }
