@@ -20,8 +20,6 @@ export interface Scene {
   readonly stack: Stack;
   /** The layer that is likely to change most. */
   readonly activeId: number;
-  /** Nobody can draw yet. */
-  readonly isOpening: boolean;
   /** False while layers are loading. Until then, the app shows a preview, and the engine only new paint above it. */
   readonly isWhole: boolean;
 }
@@ -141,8 +139,8 @@ export class Display {
 
   /** The current picture. */
   picture(): Surface {
-    const { stack, activeId, isWhole, isOpening } = this.#scene;
-    if (isOpening || !isWhole) return this.#compositor.picture;
+    const { stack, activeId, isWhole } = this.#scene;
+    if (!isWhole) return this.#compositor.picture;
     for (const part of this.#outdated.take()) {
       this.#compositor.compose(stack, activeId, part);
       this.#unshown.add(part);
@@ -170,8 +168,7 @@ export class Display {
 
   /** Shows all changes in an animation frame: at other times, the browser would copy the whole canvas. */
   showSoon(): void {
-    if (this.#screen && !this.#isDrawing && !this.#scene.isOpening)
-      this.#frame ||= requestAnimationFrame(() => this.#show());
+    if (this.#screen && !this.#isDrawing) this.#frame ||= requestAnimationFrame(() => this.#show());
   }
 
   #show(): void {

@@ -126,8 +126,8 @@ test('people draw on the chosen layer while the others load', async () => {
     [0, 50],
     [200, 50],
   ]);
-  const colour = () => [...engine.look().slice((50 * 200 + 100) * 4, (50 * 200 + 100) * 4 + 4)];
-  await expect.poll(colour).toEqual([200, 100, 50, 255]);
+  const middle = (50 * 200 + 100) * 4;
+  await expect.poll(() => [...engine.look().subarray(middle, middle + 4)]).toEqual([200, 100, 50, 255]);
 
   const known = new Map(opened.layers.map(({ layer, version }) => [layer.id, version]));
   const { saved } = await document.save(known, '/temporary/early', false);

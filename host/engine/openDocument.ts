@@ -24,10 +24,9 @@ export class OpenDocument {
   lastId = 0;
   /** Nobody can draw yet. */
   isOpening = true;
-  /** All layers are there. Until then, people can only draw on the active one. */
-  isWhole = true;
-  /** Resolves when all layers are there. */
+  /** Resolves when all layers are there. Until then, people can only draw on the active one. */
   whole: Promise<void> = Promise.resolve();
+  #isLoading = false;
   usesSelection = true;
   #selection: Selection | undefined;
   #isUnfilmed = false;
@@ -40,6 +39,11 @@ export class OpenDocument {
     this.emit = surroundings.emit;
     this.artwork = new Artwork(width, height);
     this.display = new Display(width, height, this, this.emit);
+  }
+
+  /** People can draw, and all layers are there. */
+  get isWhole(): boolean {
+    return !this.isOpening && !this.#isLoading;
   }
 
   get width(): number {
@@ -111,9 +115,9 @@ export class OpenDocument {
 
   /** The pixels of some layers follow later. */
   waitFor(pixels: Promise<void>): void {
-    this.isWhole = false;
+    this.#isLoading = true;
     this.whole = pixels.then(() => {
-      this.isWhole = true;
+      this.#isLoading = false;
       this.display.showSoon();
       this.#film();
     });
