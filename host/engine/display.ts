@@ -8,7 +8,7 @@ import { Screen } from './screen.ts';
 import type { Selection } from './selection.ts';
 import { SelectionScreen } from './selectionScreen.ts';
 import { Placement, type Frame } from '../../src/core/drawing/placement.ts';
-import { shrinkPart, type Piece } from './warp.ts';
+import { shrinkPart, type Piece } from './shrink.ts';
 
 export interface Canvases {
   readonly picture: OffscreenCanvas;

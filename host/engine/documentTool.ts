@@ -1,5 +1,4 @@
 import type { LayerImage } from '../../src/core/host/engine/plugin.ts';
-import { plainLook } from './events.ts';
 import { fitWithin, type Pixels, type Size } from '../../src/core/pixels/geometry.ts';
 import { loadLayers } from './loading.ts';
 import { Deferred } from './remote.ts';
@@ -10,10 +9,10 @@ import {
   type SavedLayer,
   type Snapshot,
 } from '../../src/core/drawing/engine.ts';
-import type { Layer } from '../../src/core/pixels/stack.ts';
+import { plainLook, type Layer } from '../../src/core/pixels/stack.ts';
 import type { OpenDocument } from './openDocument.ts';
 import type { EngineState } from './engineState.ts';
-import { shrinkPart } from './warp.ts';
+import { shrinkPart } from './shrink.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 
 /** Opens, reads and closes documents; undo and redo. */

@@ -1,5 +1,5 @@
 import type { EngineEvent } from '../../src/core/drawing/engine.ts';
-import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
+import { plainLook, type Layer, type Stack } from '../../src/core/pixels/stack.ts';
 
 /** The events that turn the first stack into the second. */
 export function layerEvents(before: Stack, after: Stack): EngineEvent[] {
@@ -33,17 +33,6 @@ export function layerEvents(before: Stack, after: Stack): EngineEvent[] {
   }
   return events;
 }
-
-/** The properties that listeners assume for a new layer. */
-export const plainLook = {
-  opacity: 1,
-  isHidden: false,
-  isLocked: false,
-  isAlphaLocked: false,
-  isClipped: false,
-  blend: 0,
-  isAiGenerated: false,
-} as const;
 
 function lookEvents(old: Layer, now: Layer): EngineEvent[] {
   const events: EngineEvent[] = [];

@@ -2,10 +2,9 @@ import type { Color } from '../../src/core/drawing/engine.ts';
 import { layerBlends } from '../../src/core/pixels/blend.ts';
 import { Compositor } from '../../src/core/pixels/compositor.ts';
 import type { Rect } from '../../src/core/pixels/geometry.ts';
-import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
+import { plainLook, type Layer, type Stack } from '../../src/core/pixels/stack.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import type { OpenDocument } from './openDocument.ts';
-import { plainLook } from './events.ts';
 import { darknessAt, findArea, reach, type Edges } from './fill.ts';
 import { selectionBounds, type Selection } from './selection.ts';
 

@@ -4,9 +4,8 @@ import type { OpenDocument } from './openDocument.ts';
 import { takePatches, type Patch } from './artwork.ts';
 import type { LayerLook, Recording } from '../../src/core/drawing/engine.ts';
 import { clamp } from '../../src/core/pixels/geometry.ts';
-import { plainLook } from './events.ts';
 import { mergeLayers } from './merge.ts';
-import type { Background, Layer, Stack } from '../../src/core/pixels/stack.ts';
+import { plainLook, type Background, type Layer, type Stack } from '../../src/core/pixels/stack.ts';
 import type { EngineState } from './engineState.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 

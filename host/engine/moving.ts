@@ -5,7 +5,7 @@ import type { Layer, Stack } from '../../src/core/pixels/stack.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 import type { Placement } from '../../src/core/drawing/placement.ts';
 import type { Matrix3 } from '../../src/core/pixels/matrix.ts';
-import { halve, type Piece } from './warp.ts';
+import { halve, type Piece } from './shrink.ts';
 
 /** The part of a layer that is being moved. */
 export interface Cut {

@@ -10,7 +10,7 @@ import { layerFiles } from './layerFile.ts';
 import { Deferred, offerTools, type Port } from './remote.ts';
 import type { Background, Layer } from '../../src/core/pixels/stack.ts';
 import { TileFile, type StoredTile } from './tileFile.ts';
-import type { Piece } from './warp.ts';
+import type { Piece } from './shrink.ts';
 
 /*
  * The second worker. It encodes and decodes pictures, so that strokes needn't wait for that, and keeps a copy of the

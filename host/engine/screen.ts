@@ -3,7 +3,8 @@ import { invert } from '../../src/core/pixels/matrix.ts';
 import { Region, type Surface } from '../../src/core/pixels/surface.ts';
 import type { MovingPicture } from './moving.ts';
 import type { Frame, Placement } from '../../src/core/drawing/placement.ts';
-import { shrinkPart, transformedRect } from './warp.ts';
+import { shrinkPart } from './shrink.ts';
+import { transformedRect } from './warp.ts';
 
 /** In logical pixels. */
 const squareSize = 10;

@@ -1,10 +1,10 @@
+import { plainLook } from '../../src/core/pixels/stack.ts';
 import type { Combination, SelectedPart, SimilarOptions } from '../../src/core/drawing/engine.ts';
 import { engineError } from '../../src/core/host/engine/errors.ts';
 import { boxAround, intersect, type Pixels, type Point, type Rect } from '../../src/core/pixels/geometry.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import type { OpenDocument } from './openDocument.ts';
 import { takePatches } from './artwork.ts';
-import { plainLook } from './events.ts';
 import { findArea } from './fill.ts';
 import { editableLayer, insertLayer } from './layerTool.ts';
 import {

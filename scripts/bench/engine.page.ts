@@ -1,9 +1,9 @@
 import { readStrokeSettings } from '../../host/engine/brush/settings.ts';
 import { maskOf } from '../../host/engine/brush/images.ts';
 import { Stroke } from '../../host/engine/brush/stroke.ts';
-import { plainLook } from '../../host/engine/events.ts';
 import { Engine } from '../../host/engine/index.ts';
 import { Compositor } from '../../src/core/pixels/compositor.ts';
+import { plainLook } from '../../src/core/pixels/stack.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import { paintLayer } from './paintedLayer.ts';
 

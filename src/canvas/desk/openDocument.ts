@@ -1,6 +1,5 @@
 import type { InitialSnapshot, OpenCanvasRequest, RestoredLayer } from '../../core/host/drawingPage.ts';
 import { AppLogger } from '../../core/log.ts';
-
 import type { DrawingEngine, LayerFile } from '../../core/drawing/engine.ts';
 import type { DeskApp } from './app.ts';
 

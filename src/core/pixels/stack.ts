@@ -27,3 +27,14 @@ export interface Stack {
   /** Bottom layer first. */
   readonly layers: readonly Layer[];
 }
+
+/** How a new layer looks. The engine's listeners assume these values. */
+export const plainLook = {
+  opacity: 1,
+  isHidden: false,
+  isLocked: false,
+  isAlphaLocked: false,
+  isClipped: false,
+  blend: 0,
+  isAiGenerated: false,
+} as const;
