@@ -24,6 +24,9 @@ export interface Scene {
   readonly isWhole: boolean;
 }
 
+/** How long the engine blends layers between two points of the pen, while a canvas opens. */
+const portionMs = 10;
+
 /** Updates the picture when it is needed, and the screen once per frame. Only strokes are shown at once. */
 export class Display {
   readonly viewport: Placement;
@@ -34,6 +37,8 @@ export class Display {
   readonly #compositor: Compositor;
   /** Parts that have yet to be blended, and parts that have yet to be shown. */
   readonly #outdated: Region;
+  /** Tiles that have never been blended. */
+  readonly #unseen: Rect[];
   readonly #unshown: Region;
   /** Parts that have changed since the last frame of the film. */
   readonly #unfilmed: Region;
@@ -44,6 +49,7 @@ export class Display {
   #frame = 0;
   #draw: (() => void) | undefined;
   #drawTimer: ReturnType<typeof setTimeout> | undefined;
+  #openTimer: ReturnType<typeof setTimeout> | undefined;
   #isDrawing = false;
   #isMoved = false;
   #moving: MovingPicture | undefined;
@@ -56,7 +62,8 @@ export class Display {
     this.#outdated = new Region(this.#compositor.picture);
     this.#unshown = new Region(this.#compositor.picture);
     this.#unfilmed = new Region(this.#compositor.picture);
-    this.#outdated.add(this.#compositor.picture.whole);
+    const { picture } = this.#compositor;
+    this.#unseen = Array.from({ length: picture.tileCount }, (_, tile) => picture.tileRect(tile));
   }
 
   showOn(canvases: Canvases | undefined, frame: Frame): void {
@@ -130,7 +137,7 @@ export class Display {
       this.showSoon();
       return;
     }
-    this.picture();
+    this.#blendOutdated();
     const parts = this.#unshown.take();
     if (parts.length === 0) return;
     this.#screen?.showAtOnce(parts);
@@ -139,14 +146,44 @@ export class Display {
 
   /** The current picture. */
   picture(): Surface {
-    const { stack, activeId, isWhole } = this.#scene;
-    if (!isWhole) return this.#compositor.picture;
-    for (const part of this.#outdated.take()) {
-      this.#compositor.compose(stack, activeId, part);
-      this.#unshown.add(part);
-      this.#unfilmed.add(part);
-    }
+    this.#blendOutdated();
+    if (this.#scene.isWhole) this.#blendUnseen(Infinity);
     return this.#compositor.picture;
+  }
+
+  #blendOutdated(): void {
+    if (!this.#scene.isWhole) return;
+    for (const part of this.#outdated.take()) {
+      this.#blend(part);
+      this.#unshown.add(part);
+    }
+  }
+
+  /** Call this when all layers are there. Blends them in small portions, so that the pen needn't wait. */
+  open(onEnd: () => void): void {
+    this.#blendUnseen(performance.now() + portionMs);
+    if (this.hasOpened) onEnd();
+    else this.#openTimer = setTimeout(() => this.open(onEnd));
+  }
+
+  /** Everything was blended at least once. */
+  get hasOpened(): boolean {
+    return this.#unseen.length === 0;
+  }
+
+  #blendUnseen(end: number): void {
+    if (this.hasOpened) return;
+    while (this.#unseen.length > 0 && performance.now() < end) this.#blend(this.#unseen.pop()!);
+    // All at once: the browser copies the whole canvas for each update.
+    if (!this.hasOpened) return;
+    this.#unshown.add(this.#compositor.picture.whole);
+    this.showSoon();
+  }
+
+  #blend(part: Rect): void {
+    const { stack, activeId } = this.#scene;
+    this.#compositor.compose(stack, activeId, part);
+    this.#unfilmed.add(part);
   }
 
   /** Shows paint that was added to the picture before all layers are there. */
@@ -177,7 +214,7 @@ export class Display {
     if (this.#screen) this.#screen.isClear = isWhole && stack.background.isHidden;
     if (this.#moving) this.#screen?.showMoving(this.#moving);
     else {
-      this.picture();
+      this.#blendOutdated();
       const parts = this.#unshown.take();
       if (parts.length > 0) this.#screen?.show(parts);
       if (this.#isMoved) this.#screen?.showAll();
@@ -188,7 +225,7 @@ export class Display {
   }
 
   #tellPresented(): void {
-    if (!this.#scene.isWhole) return;
+    if (!this.hasOpened) return;
     const drawnAt = performance.timeOrigin + performance.now();
     this.#emit({ type: 'presented', data: { drawnAt, newestPoint: this.newestPoint } });
   }
@@ -207,6 +244,7 @@ export class Display {
   close(): void {
     if (this.#frame) cancelAnimationFrame(this.#frame);
     clearTimeout(this.#drawTimer);
+    clearTimeout(this.#openTimer);
     this.#selectionScreen?.stop();
     this.#screen = undefined;
   }

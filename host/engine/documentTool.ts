@@ -75,8 +75,7 @@ export class DocumentTool {
   /** From now on, people can draw and undo. */
   start(): void {
     const { doc } = this.#state;
-    doc.isOpening = false;
-    doc.display.showSoon();
+    doc.start();
     doc.artwork.forgetSteps();
     doc.emit({ type: 'undoRedoChanged', data: { undoSize: 0, redoSize: 0 } });
   }

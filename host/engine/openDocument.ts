@@ -108,9 +108,15 @@ export class OpenDocument {
   };
 
   #film(isUndo?: boolean): void {
-    if (!this.#isUnfilmed || this.artwork.isMoving || !this.isWhole) return;
+    if (!this.#isUnfilmed || this.artwork.isMoving || !this.display.hasOpened) return;
     this.#isUnfilmed = false;
     this.#surroundings.capture?.(this, isUndo);
+  }
+
+  /** From now on, people can draw. */
+  start(): void {
+    this.isOpening = false;
+    if (this.isWhole) this.display.open(() => this.#film());
   }
 
   /** The pixels of some layers follow later. */
@@ -118,8 +124,7 @@ export class OpenDocument {
     this.#isLoading = true;
     this.whole = pixels.then(() => {
       this.#isLoading = false;
-      this.display.showSoon();
-      this.#film();
+      if (this.isWhole) this.display.open(() => this.#film());
     });
     // Whoever needs all layers fails, too.
     this.whole.catch(() => this.emit({ type: 'documentLost', data: {} }));
