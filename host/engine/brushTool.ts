@@ -2,7 +2,6 @@ import { readStrokeSettings } from './brush/settings.ts';
 import { drawSample, paintedLines } from './brush/sample.ts';
 import { prepareImages } from './brush/stroke.ts';
 import { loadBrushImages } from './brushImages.ts';
-import { Deferred } from './remote.ts';
 import type { EngineState } from './engineState.ts';
 import type { Pixels, Size } from '../../src/core/pixels/geometry.ts';
 import type { BrushChoice, Color } from '../../src/core/drawing/engine.ts';
@@ -16,12 +15,6 @@ export class BrushTool {
 
   constructor(state: EngineState) {
     this.#state = state;
-  }
-
-  prepare(properties: BrushChoice['properties']): Deferred<void> {
-    return new Deferred(async () => {
-      await this.#pen(properties, false);
-    });
   }
 
   async choose({ properties, erases, hasNewImages }: BrushChoice): Promise<void> {

@@ -25,7 +25,7 @@ export async function openDocument(
 ): Promise<OpenDocument> {
   const { documentWidth, documentHeight } = request;
   const size = { documentWidth, documentHeight };
-  const { brush, document, layers } = engine.tools;
+  const { document, layers } = engine.tools;
   let snapshot = await app.ask('loadInitialSnapshot', size);
   let stored = snapshot.restoreDocument;
   await document.create(documentWidth, documentHeight);
@@ -35,8 +35,6 @@ export async function openDocument(
     await layers.setBackground({ color, isHidden }, 'none');
   }
   const recording = startPlaybackRecording(engine, app);
-  // The desk chooses this brush, and reports if it can't be loaded.
-  brush.prepare?.(snapshot.initialBrush?.properties ?? {}).catch(() => undefined);
   const load = () => {
     const { layers: files = [], selectedLayerIndex = files.length - 1 } = stored ?? {};
     return document.load(files.map(fileOf), selectedLayerIndex);

@@ -142,8 +142,6 @@ export interface BrushChoice {
 }
 
 interface BrushCalls {
-  /** Loads the pictures of a brush that will be chosen soon. */
-  prepare?(properties: BrushChoice['properties']): Promise<void>;
   choose(brush: BrushChoice): Promise<void>;
   setColor(color: Color): Promise<void>;
   /** Draws a sample stroke on a transparent background. */
