@@ -25,7 +25,7 @@ export interface Scene {
 }
 
 /** How long the engine blends layers between two points of the pen, while a canvas opens. */
-const portionMs = 10;
+const portionMs = 25;
 
 /** Updates the picture when it is needed, and the screen once per frame. Only strokes are shown at once. */
 export class Display {
@@ -161,9 +161,14 @@ export class Display {
 
   /** Call this when all layers are there. Blends them in small portions, so that the pen needn't wait. */
   open(onEnd: () => void): void {
-    this.#blendUnseen(performance.now() + portionMs);
-    if (this.hasOpened) onEnd();
-    else this.#openTimer = setTimeout(() => this.open(onEnd));
+    // All tiles are unseen.
+    this.#outdated.take();
+    const goOn = () => {
+      this.#blendUnseen(performance.now() + portionMs);
+      if (this.hasOpened) onEnd();
+      else this.#openTimer = setTimeout(goOn);
+    };
+    goOn();
   }
 
   /** Everything was blended at least once. */
