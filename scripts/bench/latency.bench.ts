@@ -7,9 +7,6 @@ declare const drawing: (typeof import('./drawing.page.tsx'))['drawing'];
 const strokes = 20;
 /** The part of the screen that the strokes fill. */
 const [left, length, top, bottom] = [330, 480, 130, 740];
-const softSize = 300;
-/** Leaves room for the ink ahead of the pen. */
-const softLength = 320;
 const pointsPerSecond = 120;
 const pageWidth = 1180;
 /** Ink is darker than this, and paper lighter. */
@@ -29,18 +26,13 @@ type Point = readonly [time: number, x: number];
 export default async function measureLatency() {
   const served = await servePage('drawing.page.tsx');
   try {
-    return {
-      ...(await measure(served.url, 'host')),
-      ...(await measure(served.url, 'own')),
-      ...(await measure(served.url, 'host', softSize)),
-    };
+    return { ...(await measure(served.url, 'host')), ...(await measure(served.url, 'own')) };
   } finally {
     served.stop();
   }
 }
 
-/** With a size, draws with a soft brush, else with the pen that is chosen at first. */
-function measure(url: string, place: 'host' | 'own', size?: number) {
+function measure(url: string, place: 'host' | 'own') {
   return withProfile(async (context) => {
     const page = await context.newPage();
     await page.goto(url);
@@ -51,18 +43,12 @@ function measure(url: string, place: 'host' | 'own', size?: number) {
     // On the app's own page, this panel starts open and covers the strokes.
     if (place === 'own') await page.getByRole('button', { name: '收起 AI 面板' }).click();
     await page.waitForTimeout(2000);
-    if (size !== undefined) await page.evaluate((wide) => drawing.chooseSoftBrush(wide), size);
     const camera = await Camera.start(page);
     const delays: number[][] = [];
     for (let stroke = 0; stroke < strokes; stroke += 1) {
       // Start each stroke at a different point within a frame.
       await page.waitForTimeout(150 + ((stroke * 7) % 17));
-      if (size === undefined) {
-        delays.push(await camera.film(top + ((bottom - top) * stroke) / strokes, length));
-      } else {
-        delays.push(await camera.film((top + bottom) / 2, softLength));
-        await page.evaluate(() => drawing.undo());
-      }
+      delays.push(await camera.film(top + ((bottom - top) * stroke) / strokes));
     }
     // The first strokes also wait for the code to be compiled.
     delays.splice(0, 4);
@@ -72,7 +58,7 @@ function measure(url: string, place: 'host' | 'own', size?: number) {
       .map(median)
       .toSorted((a, b) => a - b);
     const ms = (value: number | undefined) => `${(value ?? Number.NaN).toFixed(1)} ms`;
-    const where = `${place === 'host' ? '' : ', on the app’s own page'}${size === undefined ? '' : `, with a soft brush of ${size} px`}`;
+    const where = place === 'host' ? '' : ', on the app’s own page';
     return {
       [`from a pen event to the screen, median${where}`]: ms(median(all)),
       [`the same, 95th percentile${where}`]: ms(all[Math.floor(all.length * 0.95)]),
@@ -117,17 +103,17 @@ class Camera {
   }
 
   /** Draws a horizontal line; returns the latency of each of its points. */
-  async film(y: number, width: number): Promise<number[]> {
+  async film(y: number): Promise<number[]> {
     this.#shots = [];
     await this.#pen('mousePressed', left, y);
     const start = performance.now();
-    const count = (width / 4) | 0;
+    const count = (length / 4) | 0;
     for (let i = 1; i <= count; i += 1) {
       void this.#pen('mouseMoved', left + i * 4, y);
       const due = start + (i * 1000) / pointsPerSecond;
       await new Promise((resolve) => setTimeout(resolve, Math.max(0, due - performance.now())));
     }
-    await this.#pen('mouseReleased', left + width, y);
+    await this.#pen('mouseReleased', left + length, y);
     await this.#page.waitForTimeout(200);
     const points = await this.#page.evaluate(() =>
       (globalThis as unknown as { points: Point[] }).points.splice(0),
@@ -135,10 +121,8 @@ class Camera {
     const tips = await Promise.all(
       this.#shots.map(async ({ time, picture }) => ({ time, x: await tipOf(picture, y) })),
     );
-    // A wide brush paints ahead of the pen.
-    const lead = Math.max(0, (tips.at(-1)?.x ?? 0) - left - width);
     return points.flatMap(([time, x]) => {
-      const shown = tips.find((tip) => tip.x >= x + lead);
+      const shown = tips.find((tip) => tip.x >= x);
       return shown ? [shown.time - time] : [];
     });
   }
