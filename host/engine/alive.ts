@@ -8,3 +8,19 @@ export function showLife(page: Port): void {
     return new Promise(() => {});
   });
 }
+
+/** There is no event for a worker's crash, but its locks are released. */
+export function whenDead(worker: Worker, act: () => void): void {
+  // The code may have failed to load, for example offline.
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const fail = () => {
+    timer ??= setTimeout(act, 1000);
+  };
+  worker.addEventListener('error', fail);
+  worker.addEventListener('message', ({ data }: MessageEvent<{ readonly lock?: string }>) => {
+    if (!data.lock) return;
+    worker.removeEventListener('error', fail);
+    clearTimeout(timer);
+    void navigator.locks.request(data.lock, act);
+  });
+}

@@ -1,5 +1,6 @@
 import { engineError } from '../../src/core/host/engine/errors.ts';
 import type { EngineEvent } from '../../src/core/drawing/engine.ts';
+import { whenDead } from './alive.ts';
 import type { PictureTools } from './pictures.ts';
 import { RemoteTools, toolsThrough, type Port, type Remote } from './remote.ts';
 import type { EngineTools } from './worker.ts';
@@ -121,20 +122,4 @@ export class EngineWorkers {
     }
     this.#listener.restarted();
   }
-}
-
-/** There is no event for a worker's crash, but its locks are released. */
-function whenDead(worker: Worker, act: () => void): void {
-  // The code may have failed to load, for example offline.
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const fail = () => {
-    timer ??= setTimeout(act, 1000);
-  };
-  worker.addEventListener('error', fail);
-  worker.addEventListener('message', ({ data }: MessageEvent<{ readonly lock?: string }>) => {
-    if (!data.lock) return;
-    worker.removeEventListener('error', fail);
-    clearTimeout(timer);
-    void navigator.locks.request(data.lock, act);
-  });
 }

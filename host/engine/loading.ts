@@ -1,6 +1,8 @@
 import type { LayerFile } from '../../src/core/drawing/engine.ts';
+import { engineError } from '../../src/core/host/engine/errors.ts';
 import type { Pixels, Size } from '../../src/core/pixels/geometry.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
+import { whenDead } from './alive.ts';
 import { layerFiles } from './layerFile.ts';
 import type { PictureTools, StoredPicture } from './pictures.ts';
 import type { ReaderTools } from './reader.ts';
@@ -40,7 +42,13 @@ export async function loadLayers(
   const helpers = others.slice(1, 1 + maxHelpers).map(() => {
     return new Worker(new URL('./reader.ts', import.meta.url), { type: 'module', name: 'reader' });
   });
-  const readers = [pictures, ...helpers.map((worker) => new RemoteTools<ReaderTools>(worker as Port))];
+  const remotes = helpers.map((worker) => {
+    const remote = new RemoteTools<ReaderTools>(worker as Port);
+    // Otherwise, nothing could be saved any more: saves wait for all layers.
+    whenDead(worker, () => remote.lose(engineError('ENGINE_LOST', 'A reader has stopped')));
+    return remote;
+  });
+  const readers = [pictures, ...remotes];
   const close = () => {
     for (const helper of helpers) helper.terminate();
   };
@@ -54,7 +62,9 @@ export async function loadLayers(
     findPlace(first, image);
     fill(first, image);
   };
-  const checks = tasks.map(async ({ index, path, reader }) => findPlace(index, await reader.check(path)));
+  const checks = tasks.map(async ({ index, path, reader }) => {
+    findPlace(index, await reader.check(path).catch(() => layerFiles.check(path)));
+  });
   try {
     await Promise.all([readFirst(), ...checks]);
   } catch (error) {
@@ -66,5 +76,6 @@ export async function loadLayers(
     // The file is intact, so only the worker can have failed, such as when memory is short.
     fill(index, await reader.read(path).catch(() => layerFiles.read(path)));
   });
-  return { layers, whole: Promise.all(reading).then(close) };
+  const whole = Promise.all(reading).then(() => undefined);
+  return { layers, whole: whole.finally(close) };
 }

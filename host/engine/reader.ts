@@ -1,3 +1,4 @@
+import { showLife } from './alive.ts';
 import { layerFiles } from './layerFile.ts';
 import { offerTools, type Port } from './remote.ts';
 
@@ -6,4 +7,6 @@ import { offerTools, type Port } from './remote.ts';
 const tools = { layerFiles };
 export type ReaderTools = typeof tools;
 
-offerTools(self as unknown as Port, tools);
+const engine = self as unknown as Port;
+offerTools(engine, tools);
+showLife(engine);
