@@ -38,7 +38,7 @@ export class Display {
   /** Parts that have yet to be blended, and parts that have yet to be shown. */
   readonly #outdated: Region;
   /** Tiles that have never been blended. */
-  readonly #unseen: Rect[];
+  #unseen: Rect[];
   readonly #unshown: Region;
   /** Parts that have changed since the last frame of the film. */
   readonly #unfilmed: Region;
@@ -62,8 +62,7 @@ export class Display {
     this.#outdated = new Region(this.#compositor.picture);
     this.#unshown = new Region(this.#compositor.picture);
     this.#unfilmed = new Region(this.#compositor.picture);
-    const { picture } = this.#compositor;
-    this.#unseen = Array.from({ length: picture.tileCount }, (_, tile) => picture.tileRect(tile));
+    this.#unseen = tilesOf(this.#compositor.picture);
   }
 
   showOn(canvases: Canvases | undefined, frame: Frame): void {
@@ -161,8 +160,10 @@ export class Display {
 
   /** Call this when all layers are there. Blends them in small portions, so that the pen needn't wait. */
   open(onEnd: () => void): void {
-    // All tiles are unseen.
+    clearTimeout(this.#openTimer);
     this.#outdated.take();
+    // After a crash while a canvas opened, the empty document was already blended.
+    this.#unseen = tilesOf(this.#compositor.picture);
     const goOn = () => {
       this.#blendUnseen(performance.now() + portionMs);
       if (this.hasOpened) onEnd();
@@ -253,4 +254,8 @@ export class Display {
     this.#selectionScreen?.stop();
     this.#screen = undefined;
   }
+}
+
+function tilesOf(surface: Surface): Rect[] {
+  return Array.from({ length: surface.tileCount }, (_, tile) => surface.tileRect(tile));
 }

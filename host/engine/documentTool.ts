@@ -60,6 +60,7 @@ export class DocumentTool {
     const { doc, pictures } = this.#state;
     const { layers: loaded, whole } = await loadLayers(doc, files, chosen ?? 0, pictures);
     if (chosen === undefined) await whole;
+    else doc.waitFor(whole);
     const layers = files.map(({ path: _path, offsetX: _left, offsetY: _bottom, ...look }, i): Layer => {
       const { surface, picture } = loaded[i]!;
       if (picture) doc.knowPicture(surface, picture);
@@ -68,7 +69,6 @@ export class DocumentTool {
     doc.commit(doc.artwork.change((stack) => ({ ...stack, layers: [...stack.layers, ...layers] }), 'none'));
     const ids = layers.map(({ id }) => id);
     if (ids.length > 0) doc.select(ids[chosen ?? ids.length - 1]!);
-    if (chosen !== undefined) doc.waitFor(whole);
     return ids;
   }
 

@@ -2,7 +2,7 @@ import { afterEach, expect, test } from 'vitest';
 import { checksum } from '../../src/core/checksum.ts';
 import { removeFile, writeFile } from '../../src/core/files.ts';
 import { readPng, writePng } from '../../src/core/pixels/png.ts';
-import { openTestDocument, openTestEngine } from './testEngine.ts';
+import { documentSize, openTestDocument, openTestEngine } from './testEngine.ts';
 
 const engine = openTestEngine();
 
@@ -273,6 +273,60 @@ test.each(['engine', 'pictures'])(
     expect(image.width).toBeGreaterThan(100);
   },
 );
+
+test('if both workers crash while layers load, none comes back blank', async () => {
+  watchWorkers();
+  const side = 2048;
+  const words = Uint32Array.from({ length: side * side }, (_, i) => Math.imul(i, 2654435761) | 0xff000000);
+  const path = '/documents/large.png';
+  const data = new Uint8ClampedArray(words.buffer);
+  await writeFile(path, writePng({ width: side, height: side, data }));
+  const { engine, events, draw } = openTestEngine();
+  const { document, brush } = engine.tools;
+  await document.create(side, side);
+  const place = { offsetX: 0, offsetY: 0 };
+  const stored = Array.from({ length: 16 }, (_, i) => ({ name: `图层 ${i}`, path, ...place }));
+  await document.load([{ name: '草稿', ...place }, ...stored], 0);
+  await document.start();
+  await brush.choose({ properties: { currentSize: 40 }, erases: false, hasNewImages: true });
+
+  workers.get('pictures')!.terminate();
+  await expect(engine.pictures.png.readFile(path)).rejects.toMatchObject({ code: 'ENGINE_LOST' });
+  draw([[50, 50]]);
+  await expect.poll(() => events.map(({ type }) => type)).toContain('strokeEnded');
+  workers.get('engine')!.terminate();
+  await expect.poll(() => events.map(({ type }) => type)).toContain('renderInvalidated');
+  // The document may be lost, but then nobody can save it.
+  const snapshot = await document.snapshot().catch(() => undefined);
+  for (const { bounds } of snapshot?.layers.slice(1) ?? []) expect(bounds).toBeDefined();
+});
+
+test('if the engine crashes while a canvas opens, the next try shows all layers', async () => {
+  watchWorkers();
+  const { engine, events, look } = openTestEngine();
+  const { document, layers } = engine.tools;
+  const { width, height } = documentSize;
+  const path = '/documents/red.png';
+  const words = new Uint32Array(width * height).fill(0xff0000ff);
+  await writeFile(path, writePng({ width, height, data: new Uint8ClampedArray(words.buffer) }));
+  await document.create(width, height);
+  await layers.setBackground({ color: [0, 255, 0] }, 'none');
+  // Both workers have started now: an earlier crash would go unnoticed.
+  await document.workImage(20, 10);
+  workers.get('engine')!.terminate();
+  await expect.poll(() => events.map(({ type }) => type)).toContain('renderInvalidated');
+  const place = { offsetX: 0, offsetY: 0 };
+  await document.load(
+    [
+      { name: '1', path, ...place },
+      { name: '2', ...place },
+    ],
+    1,
+  );
+  await document.start();
+  const middle = (50 * width + 100) * 4;
+  await expect.poll(() => [...look().subarray(middle, middle + 4)]).toEqual([255, 0, 0, 255]);
+});
 
 test('a layer is still complete if its file was deleted after opening', async () => {
   const test = openTestEngine();

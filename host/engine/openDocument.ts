@@ -27,6 +27,7 @@ export class OpenDocument {
   /** Resolves when all layers are there. Until then, people can only draw on the active one. */
   whole: Promise<void> = Promise.resolve();
   #isLoading = false;
+  #isClosed = false;
   usesSelection = true;
   #selection: Selection | undefined;
   #isUnfilmed = false;
@@ -108,7 +109,7 @@ export class OpenDocument {
   };
 
   #film(isUndo?: boolean): void {
-    if (!this.#isUnfilmed || this.artwork.isMoving || !this.display.hasOpened) return;
+    if (!this.#isUnfilmed || this.artwork.isMoving || !this.isWhole || !this.display.hasOpened) return;
     this.#isUnfilmed = false;
     this.#surroundings.capture?.(this, isUndo);
   }
@@ -124,10 +125,12 @@ export class OpenDocument {
     this.#isLoading = true;
     this.whole = pixels.then(() => {
       this.#isLoading = false;
-      if (this.isWhole) this.display.open(() => this.#film());
+      if (this.isWhole && !this.#isClosed) this.display.open(() => this.#film());
     });
     // Whoever needs all layers fails, too.
-    this.whole.catch(() => this.emit({ type: 'documentLost', data: {} }));
+    this.whole.catch(() => {
+      if (!this.#isClosed) this.emit({ type: 'documentLost', data: {} });
+    });
   }
 
   select(layerId: number): void {
@@ -162,13 +165,16 @@ export class OpenDocument {
   }
 
   /** The copy was lost with its worker, or can't read its files. */
-  readonly copyAll = (): Promise<void> =>
-    this.whole.then(
+  readonly copyAll = (): Promise<void> => {
+    this.#copy.lose();
+    return this.whole.then(
       () => this.#copy.renew(this.artwork, this.activeId),
       () => undefined,
     );
+  };
 
   close(): void {
+    this.#isClosed = true;
     this.display.close();
     this.#copy.close();
   }

@@ -27,6 +27,7 @@ export class SafeCopy {
   #copied = new Set<Surface>();
   readonly #pictures = new Map<Surface, StoredPicture>();
   #isClosed = false;
+  #isLost = false;
   /** Memory to reuse. Most tiles have the same size. */
   #spare: Uint32Array<ArrayBuffer>[] = [];
 
@@ -43,6 +44,7 @@ export class SafeCopy {
   }
 
   update(artwork: Artwork, activeId: number, painted: Change['painted'] = []): void {
+    if (this.#isLost) return;
     const { width, height, stack } = artwork;
     const tiles: StoredTile[] = [];
     const pictures = new Map<number, StoredPicture>();
@@ -76,10 +78,16 @@ export class SafeCopy {
     );
   }
 
+  /** Call this if `renew` has to wait. Until then, a copy of new changes alone would restore all else blank. */
+  lose(): void {
+    this.#isLost = true;
+  }
+
   /** Copies all pixels again, because the other worker was restarted or can't read its files. */
   renew(artwork: Artwork, activeId: number): void {
     // The other worker may already have a copy of the next document.
     if (this.#isClosed) return;
+    this.#isLost = false;
     this.#forget();
     this.#copied.clear();
     this.update(artwork, activeId);
