@@ -119,7 +119,14 @@ describe.each(places)('on the page of %s,', (place) => {
     const dialog = page.getByRole('dialog', { name: '作品还没有保存' });
     await expect.element(dialog).toBeVisible();
     await layerBox.put(key, stored);
-    await dialog.getByRole('button', { name: '重试' }).click();
+    // At first, the dialog ignores taps, which may have been meant for the page below.
+    const retry = dialog.getByRole('button', { name: '重试' });
+    await expect
+      .poll(() => {
+        (retry.query() as HTMLElement | null)?.click();
+        return dialog.query();
+      })
+      .toBeNull();
     await leaving;
     expect((await loadCanvasLayers(canvasId))!.layers[0]!.imagePath).toBeDefined();
   });

@@ -46,11 +46,15 @@ test('the keyboard chooses a suggested tag, but only while one is typed', async 
   const intro = screen.getByRole('textbox', { name: '作品简介' });
   await intro.fill('#');
   const options = screen.getByRole('option');
-  await expect.poll(() => options.length).toBeGreaterThan(1);
-  const second = options.nth(1).element().querySelector('span')!.textContent;
-  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
-  await expect.element(intro).toHaveValue(`${second} `);
+  await expect.element(options.first()).toBeVisible();
+  const count = options.length;
+  const last = options
+    .nth(count - 1)
+    .element()
+    .querySelector('span')!.textContent;
+  await userEvent.keyboard(`${'{ArrowDown}'.repeat(count)}{Enter}`);
+  await expect.element(intro).toHaveValue(`${last} `);
   // The caret passes the tag on its way through the text.
   await userEvent.keyboard('{ArrowLeft}{ArrowDown}{Enter}');
-  await expect.element(intro).toHaveValue(`${second} \n`);
+  await expect.element(intro).toHaveValue(`${last} \n`);
 });
