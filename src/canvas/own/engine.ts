@@ -208,7 +208,10 @@ export class ChannelEngine implements DrawingEngine {
         const ids = await createLayers(files);
         if (ids?.length !== files.length) throw new Error('引擎未返回全部图层');
         this.#reader.setFiles(ids, files);
-        await sdk.switchToLayer(ids[chosen]!);
+        // The layers are there. If this failed as a whole, the next try would add them again.
+        await sdk.switchToLayer(ids[chosen]!).catch((error: unknown) => {
+          AppLogger.error('[画布][ChannelEngine] 图层未能选中', error);
+        });
         return [...ids];
       },
       start: async () => {
