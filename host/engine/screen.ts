@@ -70,7 +70,7 @@ export class Screen {
         if (!picture.isBlank(tile)) this.#unmirrored.add(picture.tileRect(tile));
     }
     this.#updateMirror();
-    this.#draw({ left: 0, top: 0, width: canvas.width, height: canvas.height });
+    this.#draw([{ left: 0, top: 0, width: canvas.width, height: canvas.height }]);
   }
 
   /** Replaces the picture until it is shown again. */
@@ -85,9 +85,7 @@ export class Screen {
     if (!this.#mirror) return;
     for (const part of parts) this.#unmirrored.add(part);
     this.#updateMirror();
-    // One large area is much faster than many small ones.
-    const all = parts.reduce<Rect | undefined>(unite, undefined);
-    if (all) this.#draw(this.#areaOf(all));
+    this.#draw(parts.map((part) => this.#areaOf(part)));
   }
 
   /** Updates parts of the picture at any time. Best for small parts. */
@@ -115,7 +113,7 @@ export class Screen {
     ferry.width = Math.ceil(source.width / scale);
     ferry.height = Math.ceil(source.height / scale);
     this.#reflect(source, this.#ferry, origin);
-    this.#draw(area, ferry, origin);
+    this.#draw([area], ferry, origin);
   }
 
   /** The area of the screen that shows this part. Smoothing affects one more pixel around it. */
@@ -143,13 +141,13 @@ export class Screen {
     target.putImageData(image, rect.left - x, rect.top - y);
   }
 
-  #draw(area: Rect, image = this.#mirror!.canvas, { x, y }: Point = { x: 0, y: 0 }): void {
+  #draw(areas: readonly Rect[], image = this.#mirror!.canvas, { x, y }: Point = { x: 0, y: 0 }): void {
     const context = this.#context;
     const [a, b, c, d, e, f] = this.#viewport.matrix;
     const scale = 2 ** this.#level;
     context.save();
     context.beginPath();
-    context.rect(area.left, area.top, area.width, area.height);
+    for (const { left, top, width, height } of areas) context.rect(left, top, width, height);
     context.clip();
     context.clearRect(0, 0, context.canvas.width, context.canvas.height);
     context.setTransform(a * scale, d * scale, b * scale, e * scale, c, f);

@@ -63,13 +63,14 @@ export const CanvasPreviews = {
 };
 
 /** A canvas isn't rendered any more after this many tabs have ended meanwhile. */
-const mostAttempts = 2;
+const maxAttempts = 2;
+const attemptsKeyOf = (canvasId: string) => `preview_attempts_${canvasId}`;
 
 /** A canvas that is too large for the device crashes its tab, which must not happen at every start. */
 async function render(canvas: CanvasDocumentMeta): Promise<Uint8Array<ArrayBuffer> | undefined> {
-  const key = `preview_attempts_${canvas.id}`;
+  const key = attemptsKeyOf(canvas.id);
   const attempts = preferences.getInt(key);
-  if (attempts >= mostAttempts) return undefined;
+  if (attempts >= maxAttempts) return undefined;
   preferences.set(key, attempts + 1);
   try {
     return await CanvasCompositeService.compositeToPngBytes(canvas, previewSide);
@@ -94,6 +95,8 @@ function restorePreview(canvas: CanvasDocumentMeta): Promise<boolean> {
 async function writePreview(canvasId: string, png: Uint8Array<ArrayBuffer>): Promise<void> {
   await writeFile(previewPathOf(canvasId), png);
   evictLocalImageFromCache(previewPathOf(canvasId));
+  // The tabs may only have been closed, so a canvas that was drawn on gets new attempts.
+  preferences.remove(attemptsKeyOf(canvasId));
   // Lists recreate a missing thumbnail, but would keep an outdated one.
   if (!(await writeThumbnail(canvasId, new Blob([png])))) await removeFile(thumbnailPathOf(canvasId));
 }
