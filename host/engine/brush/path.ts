@@ -127,9 +127,10 @@ export class PenPath {
   }
 
   /** The distance of the neighbours on both sides. Less than 1 if they smooth the point. */
-  private away(index: number, count: number): number {
+  private away(index: number, count: number, known = this.points.length): number {
     const { points } = this;
-    const [before, point, after] = [points[index - count]!, points[index]!, points[index + count]!];
+    const [before, point] = [points[index - count]!, points[index]!];
+    const after = index + count < known ? points[index + count]! : point;
     const time = Math.max(point.time - before.time, after.time - point.time) / this.time;
     if (!(time > 0)) return 1;
     const way = Math.max(
@@ -142,8 +143,9 @@ export class PenPath {
   /** Whether all neighbours that smooth a point are known. */
   private hasNeighbours(index: number, known: number): boolean {
     for (let count = 1; count <= Math.min(index, maxNeighbours); count++) {
+      // The one before may already be too far away.
+      if (this.away(index, count, known) >= 1) return true;
       if (index + count >= known) return false;
-      if (this.away(index, count) >= 1) return true;
     }
     return true;
   }
@@ -183,12 +185,11 @@ export class PenPath {
 
   /** A stroke starts with speed 0. */
   private speedAt(index: number, previous: number): number {
-    const { points } = this;
-    const before = points[index - 1];
-    const after = points[index + 1] ?? points[index]!;
-    const time = before ? after.time - before.time : 0;
-    if (!before || !(time > 0)) return previous;
-    const speed = Math.hypot(after.x - before.x, after.y - before.y) / time;
+    const point = this.points[index]!;
+    const before = this.points[Math.max(0, index - 2)]!;
+    const time = point.time - before.time;
+    if (!(time > 0)) return previous;
+    const speed = Math.hypot(point.x - before.x, point.y - before.y) / time;
     return speed + (previous - speed) * Math.exp(-time / inertiaMs);
   }
 
