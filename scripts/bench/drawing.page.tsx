@@ -5,7 +5,9 @@ import { deskTools } from '../../src/app/deskTools.ts';
 import type { DrawingPageKind } from '../../src/brush/model/memory.ts';
 import { connectDeskTools, useDrawing, type DeskTool } from '../../src/canvas/desk/tool.ts';
 import type { Viewport } from '../../src/canvas/desk/viewport.ts';
+import type { Drawing } from '../../src/canvas/desk/drawing.ts';
 import { pages } from '../../src/core/navigation.ts';
+import { container } from '../../src/core/state.ts';
 import { pageAnswers } from '../../src/app/pageAnswers.ts';
 import { connectDrawingPage } from '../../src/core/drawing/pageMessages.ts';
 import { writeFile } from '../../src/core/files.ts';
@@ -33,16 +35,19 @@ const large = { width: 2048, height: 2048 };
 const layerIds = [1, 2, 3, 4, 5, 6, 7, 8];
 
 let viewport: Viewport | undefined;
+let opened: Drawing | undefined;
 const restMs = 500;
 
-/** Tells where the document is on the screen. */
+/** Tells what is open, and where the document is on the screen. */
 const placeTool: DeskTool = {
   name: 'place',
   Controls() {
-    const shown = useValue(useDrawing().viewport);
+    const shownDrawing = useDrawing();
+    const shown = useValue(shownDrawing.viewport);
     useEffect(() => {
       viewport = shown;
-    }, [shown]);
+      opened = shownDrawing;
+    }, [shown, shownDrawing]);
     return null;
   },
 };
@@ -114,6 +119,18 @@ export const drawing = {
       await new Promise((resolve) => setTimeout(resolve, restMs));
     }
   },
+
+  /** In document pixels. */
+  async chooseSoftBrush(size: number): Promise<void> {
+    const brushes = container.controller(opened!.brushes);
+    const group = brushes.state.brush.catalog!.groups.find(({ title }) => title === '软笔')!;
+    brushes.chooseBrush(group.brushes[0]!.brushId);
+    await new Promise((resolve) => setTimeout(resolve, restMs));
+    brushes.setValue({ currentSize: size });
+    brushes.endValue();
+  },
+
+  undo: () => opened!.engine.tools.document.undo(),
 
   toScreen: (point: Point): Point => viewport!.toScreen(point),
 

@@ -33,6 +33,7 @@ export class Trail {
   private sample = 0;
   /** The next dab's distance along the path. */
   private next = 0;
+  private distance = 1;
   private dabs = 0;
   private total = Infinity;
   /** The highest pressure of a dot, which applies to all of it. */
@@ -64,6 +65,17 @@ export class Trail {
     this.mark();
     this.hasTip = true;
     this.advance(path, path.count);
+    this.reachTip(path);
+  }
+
+  /** Dabs have a distance, so a fainter one at the very tip follows each movement of the pen. */
+  private reachTip(path: PenPath): void {
+    const part = 1 - (this.next - path.length) / this.distance;
+    if (!this.dabs || !(part > 0) || this.step > 0.25) return;
+    this.share *= part;
+    this.sample = Math.max(0, path.count - 2);
+    this.next = path.length;
+    this.dab(path);
   }
 
   /** The path is final, so redraws its end with the taper. */
@@ -94,7 +106,8 @@ export class Trail {
         this.sample++;
       }
       if (!this.hasTip && this.total === Infinity) this.keepEnd();
-      this.next += this.dab(path);
+      this.distance = this.dab(path);
+      this.next += this.distance;
       this.dabs++;
     }
   }
@@ -231,7 +244,7 @@ export class Trail {
   private flowFor(density: number): number {
     const { brush } = this.options;
     if (!brush.addsUp || this.nib.wet) return brush.flow * Math.min(1, density);
-    if (density >= 1 && this.share <= this.step) return brush.flow;
+    if (density >= 1 && this.share === Math.min(1, this.step)) return brush.flow;
     return 1 - (1 - this.pass * Math.min(1, density)) ** this.share;
   }
 
