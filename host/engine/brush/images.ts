@@ -35,6 +35,9 @@ export interface Level {
   readonly alpha: Float32Array;
   /** Premultiplied: the red of all pixels, then their green, then their blue. */
   readonly colors: Float32Array | undefined;
+  /** For each row: where the paint in it and in the next row begins, and where it ends. */
+  readonly starts: Int16Array;
+  readonly ends: Int16Array;
 }
 
 /** A head with its mipmaps: each level is half as large as the last one. */
@@ -86,9 +89,6 @@ function firstLevel({ width, height, alpha }: Mask, colors: Uint8ClampedArray | 
   const stride = width + 2;
   const area = stride * (height + 2);
   const level = {
-    width,
-    height,
-    stride,
     alpha: new Float32Array(area),
     colors: colors && new Float32Array(area * 3),
   };
@@ -102,7 +102,7 @@ function firstLevel({ width, height, alpha }: Mask, colors: Uint8ClampedArray | 
       for (let part = 0; part < 3; part++) level.colors[part * area + to] = colors[from * 4 + part]! * value;
     }
   }
-  return level;
+  return { width, height, stride, ...level, ...endsOf(level.alpha, stride) };
 }
 
 function halve(level: Level): Level {
@@ -125,7 +125,24 @@ function halve(level: Level): Level {
   for (let part = 0; colors && part < 3; part++) {
     shrink(level.colors!, part * level.alpha.length, colors, part * area);
   }
-  return { width, height, stride, alpha, colors };
+  return { width, height, stride, alpha, colors, ...endsOf(alpha, stride) };
+}
+
+function endsOf(alpha: Float32Array, stride: number): Pick<Level, 'starts' | 'ends'> {
+  const rows = alpha.length / stride;
+  const starts = new Int16Array(rows).fill(stride);
+  const ends = new Int16Array(rows);
+  for (let row = 1; row < rows; row++) {
+    const paint = alpha.subarray(row * stride, (row + 1) * stride);
+    const first = paint.findIndex((value) => value > 0);
+    if (first < 0) continue;
+    const end = paint.findLastIndex((value) => value > 0) + 1;
+    for (const at of [row - 1, row]) {
+      starts[at] = Math.min(starts[at]!, first);
+      ends[at] = Math.max(ends[at]!, end);
+    }
+  }
+  return { starts, ends };
 }
 
 function reachOf({ width, height, alpha }: Mask): { x: number; y: number; thickness: number } {

@@ -137,7 +137,14 @@ export class Nib {
       const rightV = (level.height + 0.999 - v) / alongY;
       first = Math.max(first, Math.ceil(Math.min(leftV, rightV)));
       end = Math.min(end, Math.floor(Math.max(leftV, rightV)) + 1);
-    } else if (v < 0 || v >= level.height + 1) return;
+    } else {
+      if (v < 0 || v >= level.height + 1) return;
+      if (this.blur === 0) {
+        // Most heads are round, so their rows differ in length.
+        first = Math.max(first, Math.ceil((level.starts[v | 0]! - 1 - u) / alongX));
+        end = Math.min(end, Math.floor((level.ends[v | 0]! - u) / alongX) + 1);
+      }
+    }
 
     const start = (pixelY % tileSide) * tileSide + firstX - tileLeft;
     if (!hasColors && !wet && first < end) {
