@@ -88,10 +88,7 @@ export function headOf(mask: Mask, hasColors: boolean): Head {
 function firstLevel({ width, height, alpha }: Mask, colors: Uint8ClampedArray | undefined): Level {
   const stride = width + 2;
   const area = stride * (height + 2);
-  const level = {
-    alpha: new Float32Array(area),
-    colors: colors && new Float32Array(area * 3),
-  };
+  const level = { alpha: new Float32Array(area), colors: colors && new Float32Array(area * 3) };
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
       const from = y * width + x;

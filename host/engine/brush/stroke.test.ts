@@ -135,6 +135,7 @@ describe('a stroke looks the same', () => {
     },
     wet: { currentSize: 20, name: 11006, mixPigment: 0.5 },
     hairy: { currentSize: 30, name: 11003, imgRotate: 1 },
+    'large and hairy': { currentSize: 150, name: 11003, imgRotate: 1 },
     double: { currentSize: 20, dualBrush: { currentSize: 9, step: 1.2, disperse: 2 } },
   };
 
@@ -190,6 +191,19 @@ test.each([
     expect(quick.data.every((value, index) => value === drawn.data[index])).toBe(true);
   },
 );
+
+test('a large brush follows each movement of the pen', () => {
+  const on = page();
+  const options = { color: orange, erases: false, width: side, height: side, seed: 1, under: page() };
+  const brush = readStrokeSettings({ currentSize: 100, step: 0.2, current: 0.5 });
+  const stroke = new Stroke({ ...options, brush, images: { head: disc } });
+  const paint = Array.from({ length: 20 }, (_, index) => {
+    const rect = stroke.add([point(60 + index * 3, 100, index * 8)])!;
+    stroke.layOn(options.under, on, rect, { keepsAlpha: false });
+    return on.data.reduce((sum, value) => sum + value);
+  });
+  for (const [index, value] of paint.slice(8).entries()) expect(value).toBeGreaterThan(paint[index + 7]!);
+});
 
 test('the reported parts contain all changes, and little else', () => {
   const on = page();

@@ -91,7 +91,8 @@ export class Stroke {
     this.options = options;
     const { brush, images, color, width, height, seed } = options;
     // More smoothing means a longer end that is redrawn each time. Large brushes don't need it.
-    this.path = new PenPath(brush.size < 40 ? 30 : brush.size < 150 ? 10 : 0, options.grid ?? 0.1, options.isCoarse);
+    const smoothing = brush.size < 40 ? 30 : brush.size < 150 ? 10 : 0;
+    this.path = new PenPath(smoothing, options.grid ?? 0.1, options.isCoarse);
     const texture = images.texture && new Texture(images.texture, brush.textureSettings, brush.size);
     const { perDab } = brush.textureSettings;
     this.paper = perDab ? undefined : texture;

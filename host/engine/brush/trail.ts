@@ -33,7 +33,8 @@ export class Trail {
   private sample = 0;
   /** The next dab's distance along the path. */
   private next = 0;
-  private distance = 1;
+  /** From the last dab to the next one. */
+  private gap = 1;
   private dabs = 0;
   private total = Infinity;
   /** The highest pressure of a dot, which applies to all of it. */
@@ -68,9 +69,9 @@ export class Trail {
     this.reachTip(path);
   }
 
-  /** Dabs have a distance, so a fainter one at the very tip follows each movement of the pen. */
+  /** Large brushes leave a dab only every few pixels. Between them, a weaker one follows the pen exactly. */
   private reachTip(path: PenPath): void {
-    const part = 1 - (this.next - path.length) / this.distance;
+    const part = 1 - (this.next - path.length) / this.gap;
     if (!this.dabs || !(part > 0) || this.step > 0.25) return;
     this.share *= part;
     this.sample = Math.max(0, path.count - 2);
@@ -106,8 +107,8 @@ export class Trail {
         this.sample++;
       }
       if (!this.hasTip && this.total === Infinity) this.keepEnd();
-      this.distance = this.dab(path);
-      this.next += this.distance;
+      this.gap = this.dab(path);
+      this.next += this.gap;
       this.dabs++;
     }
   }
