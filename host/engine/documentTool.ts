@@ -10,7 +10,7 @@ import {
   type Snapshot,
 } from '../../src/core/drawing/engine.ts';
 import { plainLook, type Layer } from '../../src/core/pixels/stack.ts';
-import type { OpenDocument } from './openDocument.ts';
+import type { EngineDocument } from './engineDocument.ts';
 import type { EngineState } from './engineState.ts';
 import { shrinkPart } from './shrink.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
@@ -188,7 +188,7 @@ export class DocumentTool {
 }
 
 /** The picture, halved as often as the size allows. */
-function pictureFor({ display }: OpenDocument, size: Size): Pixels {
+function pictureFor({ display }: EngineDocument, size: Size): Pixels {
   const picture = display.picture();
   const scale = Math.min(picture.width / size.width, picture.height / size.height);
   const { rect, pixels } = shrinkPart(picture, picture.whole, Math.max(0, Math.floor(Math.log2(scale))));

@@ -2,7 +2,7 @@ import { readBytes } from '../../src/core/files.ts';
 import { engineError } from '../../src/core/host/engine/errors.ts';
 import type { Pixels } from '../../src/core/pixels/geometry.ts';
 import { readPng } from '../../src/core/pixels/png.ts';
-import { OpenDocument } from './openDocument.ts';
+import { EngineDocument } from './engineDocument.ts';
 import type { Canvases } from './display.ts';
 import type { EngineEvent } from '../../src/core/drawing/engine.ts';
 import type { PictureTools } from './pictures.ts';
@@ -16,11 +16,11 @@ export class EngineState {
   readonly emit: (event: EngineEvent) => void;
   /** Ends a pending change, such as a transform or the preview of a fill. */
   settle: (() => void) | undefined;
-  capture: ((doc: OpenDocument, isUndo?: boolean) => void) | undefined;
+  capture: ((doc: EngineDocument, isUndo?: boolean) => void) | undefined;
   canvases: Canvases | undefined;
   frame: Frame = { width: 1, height: 1, pixelRatio: 1, leftReserve: 0 };
   #pictures: RemoteTools<PictureTools>;
-  #doc: OpenDocument | undefined;
+  #doc: EngineDocument | undefined;
 
   constructor(pictures: RemoteTools<PictureTools>, emit: (event: EngineEvent) => void) {
     this.#pictures = pictures;
@@ -40,18 +40,18 @@ export class EngineState {
     this.#doc?.display.filmAll();
   }
 
-  get openDoc(): OpenDocument | undefined {
+  get openDoc(): EngineDocument | undefined {
     return this.#doc;
   }
 
-  get doc(): OpenDocument {
+  get doc(): EngineDocument {
     if (!this.#doc) throw engineError('SDK_NOT_READY', 'No document is open');
     return this.#doc;
   }
 
-  open(width: number, height: number): OpenDocument {
+  open(width: number, height: number): EngineDocument {
     this.close();
-    this.#doc = new OpenDocument(width, height, this);
+    this.#doc = new EngineDocument(width, height, this);
     this.#doc.display.showOn(this.canvases, this.frame);
     return this.#doc;
   }
@@ -70,14 +70,14 @@ export class EngineState {
   }
 
   /** The document for reading, as soon as all layers are there and no stroke is running. */
-  async docToRead(): Promise<OpenDocument> {
+  async docToRead(): Promise<EngineDocument> {
     await this.doc.whole;
     await this.strokes.idle();
     return this.doc;
   }
 
   /** The document for changes. Also ends pending ones. */
-  async docToChange(): Promise<OpenDocument> {
+  async docToChange(): Promise<EngineDocument> {
     const doc = await this.docToRead();
     this.settle?.();
     return doc;

@@ -4,7 +4,7 @@ import { Compositor } from '../../src/core/pixels/compositor.ts';
 import type { Rect } from '../../src/core/pixels/geometry.ts';
 import { plainLook, type Layer, type Stack } from '../../src/core/pixels/stack.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
-import type { OpenDocument } from './openDocument.ts';
+import type { EngineDocument } from './engineDocument.ts';
 import { darknessAt, findArea, reach, type Edges } from './fill.ts';
 import { selectionBounds, type Selection } from './selection.ts';
 
@@ -31,7 +31,7 @@ export interface FillArea {
  * Otherwise, only the first fill below or above the lines would keep to them.
  */
 export function findFillArea(
-  doc: OpenDocument,
+  doc: EngineDocument,
   layer: Layer,
   x: number,
   y: number,

@@ -3,7 +3,7 @@ import type { Color } from '../../src/core/drawing/engine.ts';
 import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
-import type { OpenDocument } from './openDocument.ts';
+import type { EngineDocument } from './engineDocument.ts';
 import { takePatches, type Patch } from './artwork.ts';
 import type { EngineState } from './engineState.ts';
 import { markEdges, paintArea, paintedRect, type PaintOptions } from './fill.ts';
@@ -32,7 +32,7 @@ const nothingShown = 255;
 /** Fills areas. Between `openPreview` and `closePreview`, `fill` only shows a preview. */
 export class FillTool {
   /** The document that has an open preview. */
-  #previewed: OpenDocument | undefined;
+  #previewed: EngineDocument | undefined;
   #preview: Preview | undefined;
   /** Another change has made the preview final, so the fill that follows the preview is already done. */
   #isDone = false;
@@ -119,7 +119,7 @@ export class FillTool {
     commitFill(doc, layer, patches);
   }
 
-  #begin(doc: OpenDocument, layer: Layer, { area, edges }: FillArea, color: Color): Preview | undefined {
+  #begin(doc: EngineDocument, layer: Layer, { area, edges }: FillArea, color: Color): Preview | undefined {
     const depths = depthsOf(area);
     markEdges(area, edges);
     const rect = paintedRect(area);
@@ -129,7 +129,7 @@ export class FillTool {
     return patches && { surface, area, rect, options, depths, shown: nothingShown, patches };
   }
 
-  #finish(doc: OpenDocument, layer: Layer, preview: Preview): void {
+  #finish(doc: EngineDocument, layer: Layer, preview: Preview): void {
     this.#state.settle = undefined;
     this.#show(preview, 0);
     // A save during the preview has stored the old pixels, so the final ones need their own version.
@@ -162,7 +162,7 @@ export class FillTool {
 }
 
 /** Unless `isSilent`, tells people why a layer can't be filled. */
-function canFill(doc: OpenDocument, layer: Layer, x: number, y: number, isSilent = false): boolean {
+function canFill(doc: EngineDocument, layer: Layer, x: number, y: number, isSilent = false): boolean {
   const { id: layerId, isLocked, isHidden } = layer;
   const place = Math.floor(y) * doc.width + Math.floor(x);
   if (!doc.has(x, y) || doc.activeSelection?.values[place] === 0) return false;
@@ -172,12 +172,12 @@ function canFill(doc: OpenDocument, layer: Layer, x: number, y: number, isSilent
   return false;
 }
 
-const limitsOf = (doc: OpenDocument, { isAlphaLocked }: Layer) => ({
+const limitsOf = (doc: EngineDocument, { isAlphaLocked }: Layer) => ({
   selection: doc.activeSelection,
   keepsAlpha: isAlphaLocked,
 });
 
-function commitFill(doc: OpenDocument, { id: layerId }: Layer, patches: readonly Patch[]): void {
+function commitFill(doc: EngineDocument, { id: layerId }: Layer, patches: readonly Patch[]): void {
   doc.emit({ type: 'strokeStarted', data: { layerId, source: 'colorDrop' } });
   doc.commit(doc.artwork.painted(patches), false);
   doc.emit({ type: 'strokeEnded', data: { layerId, source: 'colorDrop' } });

@@ -1,6 +1,6 @@
 import { copyLayerName, nextDefaultLayerName } from '../../src/core/drawing/layerNames.ts';
 import { engineError } from '../../src/core/host/engine/errors.ts';
-import type { OpenDocument } from './openDocument.ts';
+import type { EngineDocument } from './engineDocument.ts';
 import { takePatches, type Patch } from './artwork.ts';
 import type { LayerLook, Recording } from '../../src/core/drawing/engine.ts';
 import { clamp } from '../../src/core/pixels/geometry.ts';
@@ -180,7 +180,7 @@ export class LayerTool {
 }
 
 export function insertLayer(
-  doc: OpenDocument,
+  doc: EngineDocument,
   layer: Layer,
   above?: number,
   patches?: readonly Patch[],
@@ -199,13 +199,13 @@ export function insertLayer(
   return layer.id;
 }
 
-export function editableLayer(doc: OpenDocument, layerId: number): Layer {
+export function editableLayer(doc: EngineDocument, layerId: number): Layer {
   const layer = doc.artwork.layer(layerId);
   if (layer.isLocked) throw engineError('LAYER_LOCKED', `Layer ${layerId} is locked`);
   return layer;
 }
 
-function newLayer(doc: OpenDocument, surface: Surface): Layer {
+function newLayer(doc: EngineDocument, surface: Surface): Layer {
   const name = nextDefaultLayerName(doc.stack.layers.map((layer) => layer.name));
   return { ...plainLook, id: doc.newId(), name, surface };
 }

@@ -1,7 +1,7 @@
 import { fileName, listFolder, removeFile } from '../../src/core/files.ts';
 import { frameName, frameNumber, maxFrames } from '../../src/core/pixels/filmFrame.ts';
 import { wait } from '../../src/core/wait.ts';
-import type { OpenDocument } from './openDocument.ts';
+import type { EngineDocument } from './engineDocument.ts';
 import type { EngineState } from './engineState.ts';
 
 /** The maximum for a frame's longer side. */
@@ -53,7 +53,7 @@ export class PlaybackTool {
     return this.#oldCount + this.#newCount;
   }
 
-  #capture({ width, height, display, artwork }: OpenDocument, isUndo = false): void {
+  #capture({ width, height, display, artwork }: EngineDocument, isUndo = false): void {
     if (!this.#isOn || this.#folder === undefined) return;
     if (!isUndo) artwork.frameCount += 1;
     const count = this.frameCount();

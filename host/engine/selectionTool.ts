@@ -3,7 +3,7 @@ import type { Combination, SelectedPart, SimilarOptions } from '../../src/core/d
 import { engineError } from '../../src/core/host/engine/errors.ts';
 import { boxAround, intersect, type Pixels, type Point, type Rect } from '../../src/core/pixels/geometry.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
-import type { OpenDocument } from './openDocument.ts';
+import type { EngineDocument } from './engineDocument.ts';
 import { takePatches } from './artwork.ts';
 import { findArea } from './fill.ts';
 import { editableLayer, insertLayer } from './layerTool.ts';
@@ -25,7 +25,7 @@ import type { EngineState } from './engineState.ts';
  */
 export class SelectionTool {
   /** The selection before its edge began to move. */
-  #still: { readonly doc: OpenDocument; readonly selection: Selection } | undefined;
+  #still: { readonly doc: EngineDocument; readonly selection: Selection } | undefined;
   readonly #state: EngineState;
 
   constructor(state: EngineState) {

@@ -3,7 +3,7 @@ import type { StrokeSettings } from './brush/settings.ts';
 import type { BrushImages } from './brush/images.ts';
 import { Stroke, type PenPoint } from './brush/stroke.ts';
 import type { Color } from '../../src/core/drawing/engine.ts';
-import type { OpenDocument } from './openDocument.ts';
+import type { EngineDocument } from './engineDocument.ts';
 import type { Patch } from './artwork.ts';
 import { forecast, recent } from './forecast.ts';
 import { intersect, unite, type Rect } from '../../src/core/pixels/geometry.ts';
@@ -19,7 +19,7 @@ export interface Pen {
 }
 
 interface Running {
-  readonly doc: OpenDocument;
+  readonly doc: EngineDocument;
   readonly stroke: Stroke;
   readonly layer: Layer;
   /** The selection at the start of the stroke. */
@@ -60,7 +60,7 @@ export class Strokes {
   readonly #waiting = new Set<() => void>();
 
   /** Returns whether a stroke has begun. `isCoarse`: the pointer only reports whole screen pixels. */
-  begin(doc: OpenDocument, points: readonly PenPoint[], isCoarse = false): boolean {
+  begin(doc: EngineDocument, points: readonly PenPoint[], isCoarse = false): boolean {
     const layer = doc.stack.layers.find(({ id }) => id === doc.activeId);
     if (!layer || !this.pen || doc.isOpening) return false;
     // It would have to know the other layers.

@@ -1,5 +1,5 @@
 import type { Pixels, Point } from '../../src/core/pixels/geometry.ts';
-import type { OpenDocument } from './openDocument.ts';
+import type { EngineDocument } from './engineDocument.ts';
 import type { Canvases } from './display.ts';
 import type { PenPoint } from './brush/stroke.ts';
 import { lookAround } from '../../src/core/drawing/lookAround.ts';
@@ -104,7 +104,7 @@ export class ViewTool {
     return lookAround(point, reach, picture, (x, y) => this.toDocument(x, y));
   }
 
-  #moved(change: (doc: OpenDocument) => void): void {
+  #moved(change: (doc: EngineDocument) => void): void {
     const doc = this.#state.openDoc;
     if (!doc) return;
     change(doc);

@@ -3,7 +3,7 @@ import { blendPixels, layerBlends } from '../../src/core/pixels/blend.ts';
 import { unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
-import type { OpenDocument } from './openDocument.ts';
+import type { EngineDocument } from './engineDocument.ts';
 import { takePatches } from './artwork.ts';
 import { editableLayer } from './layerTool.ts';
 import { MovingPicture, type Cut } from './moving.ts';
@@ -16,7 +16,7 @@ import { drawTransformed } from './warp.ts';
 const identity: Matrix3 = [1, 0, 0, 0, 1, 0, 0, 0, 1];
 
 interface Warp {
-  readonly doc: OpenDocument;
+  readonly doc: EngineDocument;
   readonly cuts: readonly Cut[];
   readonly bounds: Rect;
   readonly picture: MovingPicture;
@@ -89,7 +89,7 @@ export class WarpTool {
   }
 }
 
-function cutOut(doc: OpenDocument, layer: Layer): Cut | undefined {
+function cutOut(doc: EngineDocument, layer: Layer): Cut | undefined {
   const { surface } = layer;
   const selection = doc.activeSelection;
   const area = selection && selectionBounds(selection);

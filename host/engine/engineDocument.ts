@@ -13,11 +13,11 @@ export interface Surroundings {
   readonly pictures: RemoteTools<PictureTools>;
   readonly emit: (event: EngineEvent) => void;
   /** Called when the picture has changed; while a slider moves, only at the end. */
-  readonly capture?: ((doc: OpenDocument, isUndo?: boolean) => void) | undefined;
+  readonly capture?: ((doc: EngineDocument, isUndo?: boolean) => void) | undefined;
 }
 
 /** An open document. All tools change it through this class. */
-export class OpenDocument {
+export class EngineDocument {
   readonly artwork: Artwork;
   readonly display: Display;
   readonly emit: Surroundings['emit'];
