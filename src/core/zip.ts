@@ -99,6 +99,7 @@ export async function writeZip(
 ): Promise<Blob> {
   const parts: Blob[] = [];
   let written: BlobPart[] = [];
+  let sum = 0;
   const zip = new Zip((error, chunk) => {
     if (error) throw error;
     written.push(chunk as Uint8Array<ArrayBuffer>);
@@ -106,8 +107,12 @@ export async function writeZip(
   for (const { name, isPacked, read } of files) {
     const file = new ZipDeflate(name, { level: isPacked ? 0 : 6 });
     Object.assign(file, { os: 3, attrs: 0o100644 << 16 });
+    const bytes = await read();
+    sum += bytes.length;
+    // `openZip` would refuse it.
+    if (sum > maxTotalSize) throw new Problem('文件过大，无法导出');
     zip.add(file);
-    file.push(await read(), true);
+    file.push(bytes, true);
     // Browsers can keep blobs on disk.
     parts.push(new Blob(written));
     written = [];

@@ -1,5 +1,12 @@
-import { beforeEach, expect, test } from 'vitest';
-import { folders, listFolder, resolveStoredPath, sizeOnDisk, writeFile } from '../../core/files.ts';
+import { beforeEach, expect, test, vi } from 'vitest';
+import {
+  folders,
+  listFolder,
+  removeFile,
+  resolveStoredPath,
+  sizeOnDisk,
+  writeFile,
+} from '../../core/files.ts';
 import { writePng } from '../../core/pixels/png.ts';
 import { container } from '../../core/state.ts';
 import { StorageBox } from '../../core/storage.ts';
@@ -19,7 +26,7 @@ import { openAccountCanvases } from './accountCanvases.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from './canvasList.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
 import { saveCheckpoint } from './save.ts';
-import { CanvasBackupService } from './snapshots.ts';
+import { backupFolderOf, CanvasBackupService } from './snapshots.ts';
 import { clearDevice, colorOf, onFullDevice, pictureFile } from './testCanvas.ts';
 import { beginWork, unfinishedWork } from './unfinished.ts';
 
@@ -219,8 +226,18 @@ test.each<[string, (list: readonly object[]) => unknown]>([
   expect(await colorOf(layers[0]!.imgPath!)).toBe('red');
 });
 
+test('a copy has a backup before anybody draws on it', async () => {
+  const { id } = await copyCanvas(await paintedCanvas('A'));
+  await vi.waitFor(async () => {
+    const { value } = await CanvasBackupService.read(id).next();
+    expect(value).toMatchObject({ name: 'A 副本', layers: [{ png: { width: 5 } }] });
+  });
+});
+
 test('a copy without a backup is restored from its layers', async () => {
-  await copyCanvas(await paintedCanvas('A'));
+  const { id } = await copyCanvas(await paintedCanvas('A'));
+  await CanvasBackupService.backUp(id);
+  await removeFile(backupFolderOf(id));
   CanvasStorage.clearCurrentUser();
   await box.delete('canvasList');
   await openAccountCanvases(7);

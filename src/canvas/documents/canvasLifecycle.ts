@@ -205,6 +205,7 @@ export async function makeCanvas(
     }
     await beginWork(id, 'preview');
     await (preview ? CanvasPreviews.store(id, preview) : CanvasPreviews.renew(canvas));
+    void CanvasBackupService.backUp(id);
     return (await CanvasStorage.findCanvasById(id)) ?? canvas;
   } catch (error) {
     AppLogger.error(`[画布存储][makeCanvas] 失败并回滚 canvasId=${id}`, error);

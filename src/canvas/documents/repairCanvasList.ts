@@ -70,7 +70,7 @@ async function fromBackup(id: string): Promise<FoundCanvas | undefined> {
   return undefined;
 }
 
-/** Copies and imports have no backup until somebody draws on them. */
+/** Copies and imports of older versions have no backup until somebody draws on them. */
 async function fromLayers(id: string): Promise<FoundCanvas | undefined> {
   const stored = await loadCanvasLayers(id).catch(() => undefined);
   const { documentWidth: width, documentHeight: height } = stored?.layers[0] ?? {};

@@ -15,6 +15,7 @@ import {
 import { Problem, userMessage } from '../../../core/problem.ts';
 import type { JsonMap } from '../../../core/json.ts';
 import { logTaggedError } from '../../../core/log.ts';
+import type { Size } from '../../../core/pixels/geometry.ts';
 import { runTask } from '../../../core/task.ts';
 import { temporaryFolder } from '../../../media/pickMedia.ts';
 import {
@@ -103,6 +104,8 @@ async function entriesOf(canvas: CanvasDocumentMeta): Promise<readonly ArchiveEn
   const stored = await loadCanvasLayers(canvas.id);
   const { generatedImages, ...panel } = await loadAiState(canvas.id);
   const { layers = [], background, selectedLayerId } = stored ?? {};
+  // People keep these files as backups, so it must be possible to import them again.
+  checkImportLimits(canvas, layers.length, picturesOf(layers), '导出后将无法再次导入，请先合并一些图层');
   const resources: ResourceEntry[] = Object.entries(records).map(([logicalKey, [kind, archivePath]]) => ({
     kind,
     archivePath,
@@ -165,6 +168,9 @@ async function entriesOf(canvas: CanvasDocumentMeta): Promise<readonly ArchiveEn
     ...files,
   ];
 }
+
+const picturesOf = (layers: readonly LayerInfo[]): readonly Size[] =>
+  layers.map(({ imageWidth = 0, imageHeight = 0 }) => ({ width: imageWidth, height: imageHeight }));
 
 const nameIn = (path: unknown) => (typeof path === 'string' ? fileName(path) : '');
 
@@ -241,11 +247,7 @@ export async function importProjectArchive(path: string, signal?: AbortSignal): 
     await inArchive({ action: 'extract', path, files }, signal);
 
     const whole = await Promise.all(layers.map(checkPicture));
-    const pictures = whole.map(({ imageWidth = 0, imageHeight = 0 }) => ({
-      width: imageWidth,
-      height: imageHeight,
-    }));
-    checkImportLimits({ width, height }, whole.length, pictures);
+    checkImportLimits({ width, height }, whole.length, picturesOf(whole));
     const selectedIndex = stack.layers.findIndex(
       ({ id: storedId }) => String(storedId) === stack.selectedLayerId,
     );
