@@ -9,7 +9,7 @@ import type { RemoteTools } from './remote.ts';
 import { isPictureLost, SafeCopy } from './safeCopy.ts';
 import type { Selection } from './selection.ts';
 
-export interface Surroundings {
+interface Surroundings {
   readonly pictures: RemoteTools<PictureTools>;
   readonly emit: (event: EngineEvent) => void;
   /** Called when the picture has changed; while a slider moves, only at the end. */

@@ -1,7 +1,7 @@
 import { Engine } from './index.ts';
 
 /** An engine with a view, for tests. */
-export interface TestEngine {
+interface TestEngine {
   readonly engine: Engine;
   readonly events: { readonly type: string; readonly data: Readonly<Record<string, unknown>> }[];
   readonly notices: unknown[];

@@ -8,7 +8,7 @@ import { freePort } from '../bench/pages.ts';
 
 /* Drives Debian's Firefox and WebKit with WebDriver commands: Firefox over a socket, WebKit over HTTP. */
 
-export const windowSize = { width: 1180, height: 820 };
+const windowSize = { width: 1180, height: 820 };
 
 /** The names of each command in Firefox and in WebKit. */
 const commands = {

@@ -17,7 +17,7 @@ import { AiFailure, aiFailureMessage, failureOf } from './failure.ts';
 
 /** The service's codes for what a workflow needs. */
 export const taskTypes = { normalDrawing: 1, localInpaint: 2, referenceImage: 3 } as const;
-export type TaskType = (typeof taskTypes)[keyof typeof taskTypes];
+type TaskType = (typeof taskTypes)[keyof typeof taskTypes];
 
 /** Unknown codes count as normal drawing. */
 export const taskTypeOf = (code: number | undefined): TaskType =>

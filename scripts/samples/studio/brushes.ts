@@ -22,7 +22,7 @@ const masks = new Map<string, Mask>(
   ),
 );
 
-export interface ReadyBrush {
+interface ReadyBrush {
   readonly brush: StrokeSettings;
   readonly images: BrushImages;
 }

@@ -12,7 +12,7 @@ import { clamp, toBytes, type Color, type Paint } from './color.ts';
 import { curve, select, type Point, type Points } from './shapes.ts';
 
 /** The pen's pressure, constant or as a function of the position along the stroke, from 0 to 1. */
-export type Pressure = number | ((part: number) => number);
+type Pressure = number | ((part: number) => number);
 
 export const pressures = {
   /** Light at both ends. */
@@ -38,7 +38,7 @@ export interface StrokeOptions {
   readonly settings?: Settings;
 }
 
-export interface LayerOptions {
+interface LayerOptions {
   readonly blend?: keyof typeof layerBlends;
   readonly opacity?: number;
   /** Clips the layer to the one below. */

@@ -5,7 +5,7 @@ import type { Point } from './shapes.ts';
 import type { View } from './solid.ts';
 import { hatch } from './touches.ts';
 
-export interface PencilOptions {
+interface PencilOptions {
   readonly color?: Paint;
   /** From 0, only outlines, to 1, a finished drawing. */
   readonly shading?: number;

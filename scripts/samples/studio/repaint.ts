@@ -3,7 +3,7 @@ import { clamp, tone, type Color } from './color.ts';
 import type { Painting, StrokeOptions } from './painting.ts';
 import type { Point } from './shapes.ts';
 
-export interface RepaintOptions extends Omit<StrokeOptions, 'color' | 'size'> {
+interface RepaintOptions extends Omit<StrokeOptions, 'color' | 'size'> {
   /** Brush sizes, largest first. Smaller brushes only correct what the larger ones missed. */
   readonly sizes: readonly number[];
   /** Maximum length of a stroke, in brush sizes. */

@@ -234,8 +234,8 @@ export function postOfWork(work: Work): Post {
       allowDownload: work.allowDownload,
       improveAiModel: work.allowAiTraining,
       sourceDeclaration: work.sourceDeclared,
-      originalAuthor: work.sourceAuthor,
-    },
+      originalAuthor: work.sourceAuthor ?? '',
+    } satisfies CreationStatement,
     visibility: work.visibility,
     editingWorkId: work.id,
   });
