@@ -61,6 +61,9 @@ export function originOf(context: Context): string {
   return url.origin;
 }
 
+/** Damage that was logged: every request for a list may meet the same row. */
+const loggedDamage = new Set<string>();
+
 /** Turns rows of the database into items of an answer. A damaged row is left out rather than costing the whole list. */
 export function recordsOf<Row extends { readonly id: number }, Item>(
   rows: readonly Row[],
@@ -70,7 +73,10 @@ export function recordsOf<Row extends { readonly id: number }, Item>(
     try {
       return [make(row)];
     } catch (error) {
-      console.error(`Row ${row.id} is damaged and was left out:`, error);
+      // The stack shows which table it is from.
+      const damage = `Row ${row.id} is damaged and was left out: ${(error as Error).stack}`;
+      if (!loggedDamage.has(damage)) console.error(damage);
+      loggedDamage.add(damage);
       return [];
     }
   });

@@ -30,7 +30,8 @@ const operatorReferences = `
   union all select cover || ' ' || video from tutorials
   union all select distinct notice from notifications where type = 6`;
 
-const keysIn = (text: string) => text.match(/[a-z]+\/\d+\/[\da-f]{32}\.[a-z\d]+\b(?!\.)/g) ?? [];
+/** Without the first \b, a long run of letters would take quadratic time. */
+const keysIn = (text: string) => text.match(/\b[a-z]+\/\d+\/[\da-f]{32}\.[a-z\d]+\b(?!\.)/g) ?? [];
 
 /** The user who has uploaded a file. Only their rows refer to it: see `keyOf` in uploads.ts. */
 export const ownerOf = (key: string) => Number(key.split('/')[1]);

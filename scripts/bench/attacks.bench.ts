@@ -63,6 +63,10 @@ const attacks: Readonly<Record<string, Attack>> = {
       if (count % 2 === 0) await attacker.call(`/community/works/${id}/delete-own`, {});
     }
   },
+  'works of 19,900 equal letters are published and deleted': async (attacker) => {
+    const ids = await Promise.all(Array.from({ length: 10 }, () => publish(attacker, 'a'.repeat(19_900))));
+    for (const id of ids) await attacker.call(`/community/works/${id}/delete-own`, {});
+  },
   'pictures are uploaded that take seconds or hours to decode': (attacker) =>
     Promise.all(hostilePictures.map((picture) => attacker.upload('works', 'image/jpeg', picture))),
   'the author of these works changes their name': async (attacker) => {

@@ -130,7 +130,9 @@ describe('a text message code', () => {
     // Each time from a new device. Every address has a limit, which is lower for the later ones.
     const answers: (string | undefined)[] = [];
     for (let count = 0; count < 44; count += 1) {
-      const stranger = new Client(undefined, `203.0.113.${Math.floor(count / 11)}`);
+      // The same address, as different proxies write it.
+      const prefix = count % 2 ? '::ffff:' : '';
+      const stranger = new Client(undefined, `${prefix}203.0.113.${Math.floor(count / 11)}`);
       answers.push(await send(stranger, mobile));
       await login(stranger, mobile, '000000');
     }

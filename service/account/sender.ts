@@ -14,9 +14,12 @@ const proxyHeaders = [
 /** Samples and benches send requests without a connection. */
 const connectionOf = (context: Context) => ((context.env ?? {}) as Partial<HttpBindings>).incoming;
 
+/** Servers that listen for IPv6, too, put this before IPv4 addresses: the service, and some proxies. */
+const withoutPrefix = (address: string) => address.replace(/^::ffff:/, '');
+
 /** Who is connected: the sender of the request, or a proxy. */
 const connectedAddress = (context: Context) =>
-  (connectionOf(context)?.socket.remoteAddress ?? '::1').replace(/^::ffff:/, '');
+  withoutPrefix(connectionOf(context)?.socket.remoteAddress ?? '::1');
 
 const isLoopback = (address: string) => address === '::1' || address.startsWith('127.');
 
@@ -39,7 +42,7 @@ export function addressOf(context: Context): string {
   const forwarded = isLoopback(direct)
     ? context.req.header('X-Forwarded-For')?.split(',').at(-1)?.trim()
     : undefined;
-  const address = forwarded ?? direct;
+  const address = withoutPrefix(forwarded ?? direct);
   if (!address.includes(':')) return address;
   const [head = [], tail = []] = address.split('::').map((part) => part.split(':'));
   const groups = [...head, ...Array.from({ length: 8 - head.length - tail.length }, () => '0'), ...tail];

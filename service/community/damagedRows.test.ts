@@ -23,7 +23,10 @@ test('a damaged row is missing from its lists, and costs nothing else', async ()
     store.run(`update ${table} set ${column} = '[{' where id = ?`, id);
   }
 
-  expect(await reader.ids('/works/latest-feed')).toEqual([works[0]]);
+  for (let count = 0; count < 3; count += 1) {
+    expect(await reader.ids('/works/latest-feed')).toEqual([works[0]]);
+  }
+  expect(errors).toHaveBeenCalledTimes(1);
   expect(await reader.call(`/community/works/${works[1]}`)).toBe(404);
   expect(await reader.ids(`/comments?workId=${works[0]}`)).toEqual([comments[0]]);
   expect(await reader.ids(`/comments?workId=${works[0]}&parentId=${comments[0]}`)).toEqual([replies[1]]);

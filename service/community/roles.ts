@@ -143,7 +143,8 @@ export const roles: Family = (service, { guests, members }) => {
       const { enabled } = await bodyOf(context, v.object({ enabled: v.optional(v.boolean(), false) }));
       if (enabled) users.checkMayAct(userId);
       const changed = store.get<{ readonly files: string }>(
-        `update roles set ${change(enabled)} where id = ? and user_id = ? returning avatar || ' ' || media as files`,
+        `update roles set ${change(enabled)} where id = ? and user_id = ?
+         returning iif(status = 'deleted', avatar || ' ' || media, '') as files`,
         idOf(context),
         userId,
       );
