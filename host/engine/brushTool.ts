@@ -20,6 +20,8 @@ export class BrushTool {
   async choose({ properties, erases, hasNewImages }: BrushChoice): Promise<void> {
     const { strokes } = this.#state;
     strokes.pen = await this.#pen(properties, erases, hasNewImages ? undefined : strokes.pen);
+    // Such strokes depend on all layers. While a canvas opens, they wait for this call.
+    if (strokes.pen.brush.boundary) await this.#state.openDoc?.whole;
   }
 
   async #pen(properties: BrushChoice['properties'], erases: boolean, old?: Pen): Promise<Pen> {

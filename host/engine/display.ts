@@ -196,6 +196,7 @@ export class Display {
   showPaint(part: Rect): void {
     this.#compositor.picture.touch(part);
     this.#unshown.add(part);
+    this.showSoon();
   }
 
   /** What has changed since the last call, at half the size for each `level`. */

@@ -98,20 +98,13 @@ export class DocumentTool {
     doc.commit(doc.artwork.redo());
   }
 
-  /** Doesn't wait for layers that are still loading. */
+  /** Doesn't wait for layers that are still loading, but fails if one could not be loaded. */
   async snapshot(): Promise<Snapshot> {
     await this.#state.strokes.idle();
-    const { artwork, activeId } = this.#state.doc;
-    const { layers, background } = artwork.stack;
-    return {
-      layers: layers.map(({ surface, ...layer }) => ({
-        layer,
-        bounds: surface.bounds(),
-        version: surface.version,
-      })),
-      activeId,
-      background,
-    };
+    const { doc } = this.#state;
+    // At first, nobody hears `documentLost`.
+    await Promise.race([doc.whole, Promise.resolve()]);
+    return snapshotOf(doc);
   }
 
   /** A layer's pixels, cropped to the paint. Undefined for an empty layer. */
@@ -131,35 +124,32 @@ export class DocumentTool {
 
   /**
    * Writes a picture of each layer whose version isn't in `known`, all from the same moment. An empty layer becomes one
-   * transparent pixel. The preview is optional because it keeps this worker busy for a while.
+   * transparent pixel. The preview is optional because it keeps this worker busy for a while. Strokes needn't wait for
+   * this, even while layers are loading.
    */
-  async save(
-    known: ReadonlyMap<number, number>,
-    folder: string,
-    withPreview: boolean,
-  ): Promise<Deferred<Checkpoint>> {
-    const doc = await this.#state.docToRead();
-    const snapshot = await this.snapshot();
-    const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
-    const writings = changed.map(async ({ layer }): Promise<SavedLayer> => {
-      const imagePath = `${folder}/layer_${layer.id}.png`;
-      const { left, top, width, height } = await doc.askCopy((copy) =>
-        copy.writePicture(layer.id, imagePath),
-      );
-      return {
-        layerId: layer.id,
-        imagePath,
-        offsetX: left,
-        offsetY: doc.height - top - height,
-        width,
-        height,
-      };
-    });
-    const previewPath = withPreview ? `${folder}/preview.png` : undefined;
-    const size = fitWithin(doc, previewSide);
-    const preview =
-      previewPath && this.#state.pictures.tools.png.writeFile(previewPath, pictureFor(doc, size), size);
+  save(known: ReadonlyMap<number, number>, folder: string, withPreview: boolean): Deferred<Checkpoint> {
     return new Deferred(async () => {
+      const doc = await this.#state.docToRead();
+      const snapshot = snapshotOf(doc);
+      const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
+      const writings = changed.map(async ({ layer }): Promise<SavedLayer> => {
+        const imagePath = `${folder}/layer_${layer.id}.png`;
+        const { left, top, width, height } = await doc.askCopy((copy) =>
+          copy.writePicture(layer.id, imagePath),
+        );
+        return {
+          layerId: layer.id,
+          imagePath,
+          offsetX: left,
+          offsetY: doc.height - top - height,
+          width,
+          height,
+        };
+      });
+      const previewPath = withPreview ? `${folder}/preview.png` : undefined;
+      const size = fitWithin(doc, previewSide);
+      const preview =
+        previewPath && this.#state.pictures.tools.png.writeFile(previewPath, pictureFor(doc, size), size);
       const [saved] = await Promise.all([Promise.all(writings), preview]);
       // During a transform, the old pixels are saved, so the bounds must match them.
       const layers = snapshot.layers.map((entry) => {
@@ -185,6 +175,19 @@ export class DocumentTool {
     const image = this.#state.pictures.tools.png.write(pictureFor(await this.#state.docToRead(), size), size);
     return new Deferred(() => image);
   }
+}
+
+function snapshotOf({ stack, activeId }: EngineDocument): Snapshot {
+  const { layers, background } = stack;
+  return {
+    layers: layers.map(({ surface, ...layer }) => ({
+      layer,
+      bounds: surface.bounds(),
+      version: surface.version,
+    })),
+    activeId,
+    background,
+  };
 }
 
 /** The picture, halved as often as the size allows. */

@@ -1,10 +1,17 @@
 import { afterEach, expect, test } from 'vitest';
 import { checksum } from '../../src/core/checksum.ts';
 import { removeFile, writeFile } from '../../src/core/files.ts';
-import { readPng, writePng } from '../../src/core/pixels/png.ts';
+import { pngChunk, readPng, writePng } from '../../src/core/pixels/png.ts';
 import { documentSize, openTestDocument, openTestEngine } from './testEngine.ts';
 
 const engine = openTestEngine();
+
+const side = 2048;
+/** A picture of `side` × `side` that takes long to decode. */
+function makeNoise(): Uint8Array<ArrayBuffer> {
+  const words = Uint32Array.from({ length: side * side }, (_, i) => Math.imul(i, 2654435761) | 0xff000000);
+  return writePng({ width: side, height: side, data: new Uint8ClampedArray(words.buffer) });
+}
 
 afterEach(async () => {
   await engine.call('destroySDKContext');
@@ -101,12 +108,7 @@ test('opens stored layers, draws strokes and returns all pixels exactly', async 
 });
 
 test('people draw on the chosen layer while the others load', async () => {
-  const side = 2048;
-  const words = Uint32Array.from(
-    { length: side * side },
-    (_, i) => (Math.imul(i, 2654435761) | 0xff000000) >>> 0,
-  );
-  const paint = writePng({ width: side, height: side, data: new Uint8ClampedArray(words.buffer) });
+  const paint = makeNoise();
   const paths = ['a', 'b'].map((name) => `/documents/canvas_images/1/${name}.png`);
   for (const path of paths) await writeFile(path, paint);
 
@@ -138,6 +140,55 @@ test('people draw on the chosen layer while the others load', async () => {
   }
   await document.undo();
   expect(await document.layerImage(chosen!)).toBeUndefined();
+});
+
+test('while layers load, no stroke waits for a save, a cancelled one disappears, and colours wait', async () => {
+  const path = '/documents/large.png';
+  await writeFile(path, makeNoise());
+  const { look, engine: own } = openTestEngine();
+  const { document, brush, view } = own.tools;
+  await document.create(side, side);
+  const place = { offsetX: 0, offsetY: 0 };
+  const stored = Array.from({ length: 16 }, (_, i) => ({ name: `图层 ${i}`, path, ...place }));
+  await document.load([...stored, { name: '草稿', ...place }], 16);
+  const [, opened] = await Promise.all([document.start(), document.snapshot()]);
+  own.tell('view', 'show', { x: 150, y: 100 }, side);
+  await brush.choose({ properties: { currentSize: 40 }, erases: false, hasNewImages: true });
+
+  const known = new Map(opened.layers.map(({ layer, version }) => [layer.id, version]));
+  const saved = document.save(known, '/temporary/early', false);
+  await new Promise((resolve) => setTimeout(resolve));
+  const finger = (id: number, phase: 'down' | 'move', x: number, time: number) => {
+    const sample = { x, y: 100, pressure: 1, tilt: 0, azimuth: 0, twist: 0, time };
+    own.tell('view', 'point', { id, kind: 'touch', phase, samples: [sample] });
+  };
+  const alphaNow = () => look()[(50 * documentSize.width + 50) * 4 + 3];
+  finger(1, 'down', 80, 0);
+  finger(1, 'move', 120, 20);
+  await expect.poll(alphaNow).toBe(255);
+  finger(2, 'down', 200, 100);
+  await expect.poll(alphaNow).toBe(0);
+
+  expect((await view.look({ x: 100, y: 100 }, 1)).data[3]).toBe(255);
+  expect((await saved).layers.length).toBe(17);
+});
+
+test('an intact file that is no picture makes the opening fail, even if nobody listens yet', async () => {
+  const path = '/documents/strange.png';
+  const picture = writePng({ width: 4, height: 3, data: new Uint8ClampedArray(48) });
+  const rest = [pngChunk('IDAT', new Uint8Array(9)), pngChunk('IEND', new Uint8Array())];
+  await writeFile(path, new Blob([picture.slice(0, 33), ...rest]));
+  const { document } = engine.engine.tools;
+  await document.create(20, 10);
+  const place = { offsetX: 0, offsetY: 0 };
+  await document.load(
+    [
+      { name: '草稿', ...place },
+      { name: '坏的', path, ...place },
+    ],
+    0,
+  );
+  await expect.poll(() => document.snapshot().catch(() => 'failed')).toBe('failed');
 });
 
 const badCalls: readonly (readonly [method: string, argument: unknown, code: string])[] = [
@@ -276,11 +327,8 @@ test.each(['engine', 'pictures'])(
 
 test('if both workers crash while layers load, none comes back blank', async () => {
   watchWorkers();
-  const side = 2048;
-  const words = Uint32Array.from({ length: side * side }, (_, i) => Math.imul(i, 2654435761) | 0xff000000);
   const path = '/documents/large.png';
-  const data = new Uint8ClampedArray(words.buffer);
-  await writeFile(path, writePng({ width: side, height: side, data }));
+  await writeFile(path, makeNoise());
   const { engine, events, draw } = openTestEngine();
   const { document, brush } = engine.tools;
   await document.create(side, side);

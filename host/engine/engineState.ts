@@ -71,9 +71,11 @@ export class EngineState {
 
   /** The document for reading, as soon as all layers are there and no stroke is running. */
   async docToRead(): Promise<EngineDocument> {
-    await this.doc.whole;
+    const { doc } = this;
+    await doc.whole;
     await this.strokes.idle();
-    return this.doc;
+    if (doc !== this.#doc) throw engineError('SDK_NOT_READY', 'The document was closed');
+    return doc;
   }
 
   /** The document for changes. Also ends pending ones. */

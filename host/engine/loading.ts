@@ -51,6 +51,8 @@ export async function loadLayers(
   const readers = [pictures, ...remotes];
   const close = () => {
     for (const helper of helpers) helper.terminate();
+    layerFiles.forget();
+    pictures.tell('layerFiles', 'forget');
   };
   const tasks = others.map((index, i) => {
     return { index, path: files[index]!.path!, reader: readers[i % readers.length]!.tools.layerFiles };
@@ -68,8 +70,9 @@ export async function loadLayers(
   try {
     await Promise.all([readFirst(), ...checks]);
   } catch (error) {
+    // A file that is checked later would stay in memory.
+    await Promise.allSettled(checks);
     close();
-    pictures.tell('layerFiles', 'forget');
     throw error;
   }
   const reading = tasks.map(async ({ index, path, reader }) => {

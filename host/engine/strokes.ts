@@ -63,8 +63,6 @@ export class Strokes {
   begin(doc: EngineDocument, points: readonly PenPoint[], isCoarse = false): boolean {
     const layer = doc.stack.layers.find(({ id }) => id === doc.activeId);
     if (!layer || !this.pen || doc.isOpening) return false;
-    // It would have to know the other layers.
-    if (this.pen.brush.boundary && !doc.isWhole) return false;
     if (layer.isLocked || layer.isHidden) {
       const reason = layer.isLocked ? 'locked' : 'hidden';
       doc.emit({ type: 'layerEditBlocked', data: { reason, layerId: layer.id } });
@@ -205,10 +203,14 @@ export class Strokes {
   cancel(): void {
     const running = this.#running;
     if (!running) return;
-    const { doc, layer, touched } = running;
+    const { doc, layer, touched, shown, drawn } = running;
     for (const rect of touched.take()) {
       layer.surface.copy(this.#before!, rect);
       doc.display.outdate(rect);
+    }
+    if (shown && drawn && !doc.isWhole) {
+      doc.display.picture().copy(shown, drawn);
+      doc.display.showPaint(drawn);
     }
     this.#finish();
     doc.emit({ type: 'strokeCancelled', data: { layerId: layer.id } });

@@ -99,7 +99,8 @@ export class ViewTool {
     this.#moved((doc) => doc.display.viewport.move(from, to, factor, turn));
   }
 
-  look(point: Point, reach: number): Pixels {
+  async look(point: Point, reach: number): Promise<Pixels> {
+    await this.#state.doc.whole;
     const picture = this.#state.doc.display.picture();
     return lookAround(point, reach, picture, (x, y) => this.toDocument(x, y));
   }
