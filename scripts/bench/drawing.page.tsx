@@ -42,12 +42,12 @@ const restMs = 500;
 const placeTool: DeskTool = {
   name: 'place',
   Controls() {
-    const shownDrawing = useDrawing();
-    const shown = useValue(shownDrawing.viewport);
+    const drawn = useDrawing();
+    const shown = useValue(drawn.viewport);
     useEffect(() => {
       viewport = shown;
-      opened = shownDrawing;
-    }, [shown, shownDrawing]);
+      opened = drawn;
+    }, [shown, drawn]);
     return null;
   },
 };

@@ -1,94 +1,93 @@
 import type { CDPSession, Page } from 'playwright';
-import sharp from 'sharp';
+import { MemoryScreen } from './memoryScreen.ts';
 import { median, servePage, withProfile } from './pages.ts';
 
 declare const drawing: (typeof import('./drawing.page.tsx'))['drawing'];
 
 const strokes = 20;
-/** The part of the screen that the strokes fill. */
-const [left, length, top, bottom] = [330, 480, 130, 740];
+/** Where the strokes are on the screen. */
+const [y, left, right] = [430, 400, 700];
+/** Between the paint and the controls on the right. */
+const rim = 900;
+const pointDistance = 4;
 const pointsPerSecond = 120;
-const pageWidth = 1180;
-/** Ink is darker than this, and paper lighter. */
-const inkBrightness = 150;
-
-interface Shot {
-  readonly time: number;
-  readonly picture: Buffer;
-}
+/** Paint changes a pixel's colours by more than this. */
+const leastChange = 60;
+const softSize = 300;
 
 type Point = readonly [time: number, x: number];
 
 /**
- * Latency of the pen, measured from outside: from each pointer event to the first screencast frame with ink at its
- * position. Only meaningful on an idle machine.
+ * Latency of the pen on a canvas with eight full layers, measured from outside: from each pointer event until the screen
+ * shows paint at its position. It can be negative, since the line runs ahead of the pen. Only meaningful on an idle
+ * machine.
  */
 export default async function measureLatency() {
   const served = await servePage('drawing.page.tsx');
+  const screen = await MemoryScreen.start(1180, 820);
   try {
-    return { ...(await measure(served.url, 'host')), ...(await measure(served.url, 'own')) };
+    return {
+      ...(await measure(served.url, screen, 'host')),
+      ...(await measure(served.url, screen, 'own')),
+      ...(await measure(served.url, screen, 'host', softSize)),
+    };
   } finally {
+    screen.stop();
     served.stop();
   }
 }
 
-function measure(url: string, place: 'host' | 'own') {
+/** With a size, draws with a soft brush, else with the pen that is chosen at first. */
+function measure(url: string, screen: MemoryScreen, place: 'host' | 'own', size?: number) {
   return withProfile(async (context) => {
     const page = await context.newPage();
     await page.goto(url);
     await page.waitForFunction(() => 'drawing' in globalThis);
-    const canvasId = await page.evaluate(() => drawing.create());
+    const canvasId = await page.evaluate(() => drawing.createLarge());
     await page.evaluate(([id, on]) => void drawing.open(id, on), [canvasId, place] as const);
     await page.waitForSelector('canvas');
     // On the app's own page, this panel starts open and covers the strokes.
     if (place === 'own') await page.getByRole('button', { name: '收起 AI 面板' }).click();
-    await page.waitForTimeout(2000);
-    const camera = await Camera.start(page);
+    await page.evaluate(() => drawing.untilStill());
+    if (size !== undefined) await page.evaluate((wide) => drawing.chooseSoftBrush(wide), size);
+    const pen = await Pen.over(page);
     const delays: number[][] = [];
     for (let stroke = 0; stroke < strokes; stroke += 1) {
       // Start each stroke at a different point within a frame.
       await page.waitForTimeout(150 + ((stroke * 7) % 17));
-      delays.push(await camera.film(top + ((bottom - top) * stroke) / strokes));
+      delays.push(await pen.draw(screen));
+      await page.evaluate(() => drawing.undo());
     }
     // The first strokes also wait for the code to be compiled.
     delays.splice(0, 4);
     const all = delays.flat().toSorted((a, b) => a - b);
-    const medians = delays
-      .filter(({ length: count }) => count > 0)
-      .map(median)
-      .toSorted((a, b) => a - b);
+    const medians = delays.map(median).toSorted((a, b) => a - b);
     const ms = (value: number | undefined) => `${(value ?? Number.NaN).toFixed(1)} ms`;
-    const where = place === 'host' ? '' : ', on the app’s own page';
+    const what =
+      (place === 'host' ? '' : ', on the app’s own page') +
+      (size === undefined ? '' : `, with a soft brush of ${size} px`);
     return {
-      [`from a pen event to the screen, median${where}`]: ms(median(all)),
-      [`the same, 95th percentile${where}`]: ms(all[Math.floor(all.length * 0.95)]),
-      [`median of the fastest stroke${where}`]: ms(medians[0]),
-      [`median of the slowest stroke${where}`]: ms(medians.at(-1)),
+      [`from a pen event to the screen, median${what}`]: ms(median(all)),
+      [`the same, 95th percentile${what}`]: ms(all[Math.floor(all.length * 0.95)]),
+      [`median of the fastest stroke${what}`]: ms(medians[0]),
+      [`median of the slowest stroke${what}`]: ms(medians.at(-1)),
     };
-  });
+  }, screen.display);
 }
 
-class Camera {
+const now = () => performance.timeOrigin + performance.now();
+const nextTurn = () => new Promise((resolve) => setImmediate(resolve));
+
+class Pen {
   readonly #page: Page;
   readonly #session: CDPSession;
-  #shots: Shot[] = [];
 
   private constructor(page: Page, session: CDPSession) {
     this.#page = page;
     this.#session = session;
   }
 
-  static async start(page: Page): Promise<Camera> {
-    const session = await page.context().newCDPSession(page);
-    const camera = new Camera(page, session);
-    session.on('Page.screencastFrame', ({ data, metadata, sessionId }) => {
-      camera.#shots.push({ time: metadata.timestamp! * 1000, picture: Buffer.from(data, 'base64') });
-      // The last frame may arrive while the page closes.
-      session.send('Page.screencastFrameAck', { sessionId }).catch(() => undefined);
-    });
-    // Small pictures, since the screencast slows the page down.
-    const size = { maxWidth: 590, maxHeight: 410 };
-    await session.send('Page.startScreencast', { format: 'jpeg', quality: 50, everyNthFrame: 1, ...size });
+  static async over(page: Page): Promise<Pen> {
     await page.evaluate(() => {
       const points: Point[] = [];
       Object.assign(globalThis, { points });
@@ -99,47 +98,57 @@ class Camera {
           true,
         );
     });
-    return camera;
+    return new Pen(page, await page.context().newCDPSession(page));
   }
 
   /** Draws a horizontal line; returns the latency of each of its points. */
-  async film(y: number): Promise<number[]> {
-    this.#shots = [];
-    await this.#pen('mousePressed', left, y);
-    const start = performance.now();
-    const count = (length / 4) | 0;
-    for (let i = 1; i <= count; i += 1) {
-      void this.#pen('mouseMoved', left + i * 4, y);
-      const due = start + (i * 1000) / pointsPerSecond;
-      await new Promise((resolve) => setTimeout(resolve, Math.max(0, due - performance.now())));
+  async draw(screen: MemoryScreen): Promise<number[]> {
+    const before = screen.row(y);
+    /** The rightmost pixel that has changed. */
+    const tip = () => {
+      const row = screen.row(y);
+      let x = rim;
+      const change = (part: number) => Math.abs(row[x * 4 + part]! - before[x * 4 + part]!);
+      while (x > left && change(0) + change(1) < leastChange) x -= 1;
+      return x;
+    };
+    const tips: Point[] = [];
+    const watchUntil = async (end: number) => {
+      while (now() < end) {
+        const x = tip();
+        if (x !== tips.at(-1)?.[1]) tips.push([now(), x]);
+        await nextTurn();
+      }
+    };
+    await this.#send('mousePressed', left);
+    const start = now();
+    for (let i = 1; left + i * pointDistance <= right; i += 1) {
+      void this.#send('mouseMoved', left + i * pointDistance);
+      await watchUntil(start + (i * 1000) / pointsPerSecond);
     }
-    await this.#pen('mouseReleased', left + length, y);
+    await watchUntil(now() + 150);
+    await this.#send('mouseReleased', right, false);
+    // The brush's cursor would look like paint.
+    await this.#send('mouseMoved', 0, false);
     await this.#page.waitForTimeout(200);
+    // A wide brush paints beyond the pen's position.
+    const reach = tip() - right;
     const points = await this.#page.evaluate(() =>
       (globalThis as unknown as { points: Point[] }).points.splice(0),
     );
-    const tips = await Promise.all(
-      this.#shots.map(async ({ time, picture }) => ({ time, x: await tipOf(picture, y) })),
-    );
     return points.flatMap(([time, x]) => {
-      const shown = tips.find((tip) => tip.x >= x);
-      return shown ? [shown.time - time] : [];
+      const shown = x >= left && tips.find(([, paint]) => paint >= x + reach);
+      return shown ? [shown[0] - time] : [];
     });
   }
 
-  async #pen(type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', x: number, y: number): Promise<void> {
-    const buttons = type === 'mouseReleased' ? 0 : 1;
-    const pen = { pointerType: 'pen', force: 0.9, button: 'left', buttons, clickCount: 1 } as const;
-    await this.#session.send('Input.dispatchMouseEvent', { type, x, y, ...pen });
+  async #send(
+    type: 'mousePressed' | 'mouseMoved' | 'mouseReleased',
+    x: number,
+    isDown = true,
+  ): Promise<void> {
+    const pen = { pointerType: 'pen', force: 0.9, clickCount: 1, buttons: isDown ? 1 : 0 } as const;
+    const button = isDown || type === 'mouseReleased' ? 'left' : 'none';
+    await this.#session.send('Input.dispatchMouseEvent', { type, x, y, button, ...pen });
   }
-}
-
-/** The x of the rightmost ink in this row of the page. */
-async function tipOf(picture: Buffer, y: number): Promise<number> {
-  const { data, info } = await sharp(picture).greyscale().raw().toBuffer({ resolveWithObject: true });
-  const scale = info.width / pageWidth;
-  const row = Math.round(y * scale) * info.width;
-  let x = left + length;
-  while (x >= left && data[row + Math.round(x * scale)]! > inkBrightness) x -= 1;
-  return x;
 }

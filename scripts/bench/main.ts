@@ -12,7 +12,12 @@ for (const file of readdirSync(import.meta.dirname).toSorted()) {
   if (!name || (wanted.length > 0 && !wanted.includes(name))) continue;
   const { default: measure } = (await import(`./${file}`)) as { readonly default: Bench };
   console.log(`\n${name}`);
-  for (const [meaning, figure] of Object.entries(await measure())) {
-    console.log(`  ${figure.padStart(12)}  ${meaning}`);
+  try {
+    for (const [meaning, figure] of Object.entries(await measure())) {
+      console.log(`  ${figure.padStart(12)}  ${meaning}`);
+    }
+  } catch (error) {
+    console.error(error);
+    process.exitCode = 1;
   }
 }

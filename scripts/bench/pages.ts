@@ -78,14 +78,25 @@ export async function withBrowser<T>(action: (browser: Browser) => Promise<T>): 
   }
 }
 
-/** Uses a profile on disk, as real users have. In incognito windows, file access is much slower. */
-export async function withProfile<T>(action: (context: BrowserContext) => Promise<T>): Promise<T> {
+/**
+ * Uses a profile on disk, as real users have. In incognito windows, file access is much slower. With a `display`, the
+ * browser fills that screen.
+ */
+export async function withProfile<T>(
+  action: (context: BrowserContext) => Promise<T>,
+  display?: string,
+): Promise<T> {
   const folder = mkdtempSync(join(tmpdir(), 'zenvo-profile-'));
-  const viewport = { width: 1180, height: 820 };
   const context = await chromium.launchPersistentContext(folder, {
     executablePath: browserPath(),
-    args: quietBrowserArgs,
-    viewport,
+    ...(display === undefined
+      ? { args: quietBrowserArgs, viewport: { width: 1180, height: 820 } }
+      : {
+          args: [...quietBrowserArgs, '--kiosk', '--window-position=0,0', '--window-size=1180,820'],
+          viewport: null,
+          headless: false,
+          env: { ...process.env, DISPLAY: display },
+        }),
   });
   try {
     return await action(context);
