@@ -112,6 +112,8 @@ export class PenPath {
       this.addKnot(this.settledPoints++);
     }
     this.settledKnots = knots.length;
+    const lastSettled = knots.at(-1);
+    const pressure = lastSettled?.[2];
     for (let index = this.settledPoints; index < points.length; index++) this.addKnot(index);
 
     if (!this.count) this.addSample(...knots[0]!);
@@ -124,6 +126,8 @@ export class PenPath {
       }
     }
     if (isDone) this.settled = this.count;
+    // Unsettled points may have raised it.
+    if (lastSettled) lastSettled[2] = pressure!;
   }
 
   /** The distance of the neighbours on both sides. Less than 1 if they smooth the point. */
@@ -132,7 +136,7 @@ export class PenPath {
     const [before, point] = [points[index - count]!, points[index]!];
     const after = index + count < known ? points[index + count]! : point;
     const time = Math.max(point.time - before.time, after.time - point.time) / this.time;
-    if (!(time > 0)) return 1;
+    if (!(time > 0)) return after === point ? 0 : 1;
     const way = Math.max(
       Math.hypot(point.x - before.x, point.y - before.y),
       Math.hypot(after.x - point.x, after.y - point.y),

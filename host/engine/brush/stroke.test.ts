@@ -153,6 +153,12 @@ describe('a stroke looks the same', () => {
     },
   );
 
+  test('if some points have the same time', () => {
+    const points = wave().map((next) => ({ ...next, time: next.time - (next.time % 17) }));
+    const [slow, quick] = [1, 60].map((batch) => draw({ currentSize: 12 }, points, { batch, grid: 4 }));
+    expect(slow!.data.every((value, index) => value === quick!.data[index])).toBe(true);
+  });
+
   test('at any speed', () => {
     const line = (count: number) =>
       Array.from({ length: count }, (_, index) => point(20 + (160 * index) / (count - 1), 100, index * 8));
@@ -203,6 +209,18 @@ test('a large brush follows each movement of the pen', () => {
     return on.data.reduce((sum, value) => sum + value);
   });
   for (const [index, value] of paint.slice(8).entries()) expect(value).toBeGreaterThan(paint[index + 7]!);
+});
+
+test('the end of a large stroke stays where it is when the pen is lifted', () => {
+  const on = page();
+  const options = { color: orange, erases: false, width: side, height: side, seed: 1, under: page() };
+  const brush = readStrokeSettings({ currentSize: 100, step: 0.2 });
+  const stroke = new Stroke({ ...options, brush, images: { head: disc } });
+  const line = Array.from({ length: 20 }, (_, index) => point(60 + Math.min(36, index * 3), 100, index * 8));
+  stroke.layOn(options.under, on, stroke.add(line)!, { keepsAlpha: false });
+  const drawn = on.data.slice();
+  stroke.layOn(options.under, on, stroke.end()!, { keepsAlpha: false });
+  expect(on.data).toEqual(drawn);
 });
 
 test('the reported parts contain all changes, and little else', () => {

@@ -90,8 +90,9 @@ export class Stroke {
   constructor(options: StrokeOptions) {
     this.options = options;
     const { brush, images, color, width, height, seed } = options;
-    // More smoothing means a longer end that is redrawn each time. Large brushes don't need it.
-    const smoothing = brush.size < 40 ? 30 : brush.size < 150 ? 10 : 0;
+    // More smoothing means a longer end that is redrawn each time. Large brushes need little: only if the pen reports
+    // more than 120 points per second.
+    const smoothing = brush.size < 40 ? 30 : brush.size < 150 ? 10 : 7;
     this.path = new PenPath(smoothing, options.grid ?? 0.1, options.isCoarse);
     const texture = images.texture && new Texture(images.texture, brush.textureSettings, brush.size);
     const { perDab } = brush.textureSettings;

@@ -8,6 +8,7 @@ import { Random } from './random.ts';
 interface Mark {
   readonly sample: number;
   readonly next: number;
+  readonly gap: number;
   readonly dabs: number;
   readonly painted: Bounds;
   /** The picked-up colour of a wet brush. */
@@ -27,6 +28,8 @@ export class Trail {
   /** The distance between dabs, relative to their width, and how much paint one pass leaves at full flow. */
   private readonly step: number;
   private readonly pass: number;
+  /** Whether the dabs merge into a line, rather than stay visible as single stamps. */
+  private readonly isLine: boolean;
   /** The length of path that determines the head's direction; 0 if the head doesn't follow it. */
   private readonly sight: number;
 
@@ -53,6 +56,7 @@ export class Trail {
     this.endLength = taperLength(brush.taperEnd, brush.size);
     // A flat head that moves along its thin side must not leave gaps.
     this.step = brush.step > 0.25 ? brush.step : Math.min(brush.step, head.thickness / 4);
+    this.isLine = this.step <= 0.25 && !brush.scatter;
     this.share = Math.min(1, this.step);
     this.pass = 1 - (1 - Math.min(brush.flow, 0.99999)) ** (1 / this.share);
     this.sight = brush.rotation === 'direction' || brush.scatter ? Math.max(2, brush.size * 0.15) : 0;
@@ -69,10 +73,10 @@ export class Trail {
     this.reachTip(path);
   }
 
-  /** Large brushes leave a dab only every few pixels. Between them, a weaker one follows the pen exactly. */
+  /** Large brushes leave a dab only every few pixels. After the last one, a weaker one is exactly at the pen. */
   private reachTip(path: PenPath): void {
     const part = 1 - (this.next - path.length) / this.gap;
-    if (!this.dabs || !(part > 0) || this.step > 0.25) return;
+    if (!this.dabs || !(part > 0) || !this.isLine) return;
     this.share *= part;
     this.sample = Math.max(0, path.count - 2);
     this.next = path.length;
@@ -85,6 +89,7 @@ export class Trail {
     this.total = path.length;
     if (path.length < this.options.brush.size * this.step) this.dotPressure = strongestOn(path);
     this.advance(path, path.count);
+    this.reachTip(path);
   }
 
   private advance(path: PenPath, count: number): void {
@@ -97,10 +102,8 @@ export class Trail {
     // A dot or very short stroke has only a few dabs, so each must leave more paint. This waits until the pen was
     // lifted: in a stroke that continues, the start would flash.
     if (!this.dabs && this.total < Infinity) {
-      this.share = Math.max(
-        this.share,
-        1 / (1 + Math.floor(path.length / (this.options.brush.size * this.step))),
-      );
+      const gaps = path.length / (this.options.brush.size * this.step);
+      this.share = Math.max(this.share, 1 / (1 + (this.isLine ? gaps : Math.floor(gaps))));
     }
     while (this.next <= reach) {
       while (this.sample + 2 < count && samples[(this.sample + 1) * sampleLength + distanceAt]! < this.next) {
@@ -129,19 +132,20 @@ export class Trail {
   }
 
   private mark(): void {
-    const { sample, next, dabs } = this;
+    const { sample, next, gap, dabs } = this;
     const { wet, plane } = this.nib;
     const carried = wet?.isLoaded ? wet.carried.slice() : undefined;
-    this.marks.push({ sample, next, dabs, painted: new Bounds(), carried });
+    this.marks.push({ sample, next, gap, dabs, painted: new Bounds(), carried });
     plane.mark();
   }
 
   private undo(): void {
-    const { sample, next, dabs, painted, carried } = this.marks.pop()!;
+    const { sample, next, gap, dabs, painted, carried } = this.marks.pop()!;
     const { wet, plane } = this.nib;
     plane.undo();
     this.sample = sample;
     this.next = next;
+    this.gap = gap;
     this.dabs = dabs;
     this.hasTip = false;
     this.changed.join(painted);
