@@ -91,7 +91,8 @@ export class Uploads {
 
   /**
    * The key of a picture, from an address that the app sends back. Undefined unless this user has uploaded it: somebody
-   * else's would vanish with their account.
+   * else's would vanish with their account. List the column that stores the key in `uploadCleaner.ts`, or the picture is
+   * deleted after a week.
    */
   keyOf(url: string, userId: number): string | undefined {
     return isVideo(url) ? undefined : this.#ownKey(url, userId);

@@ -11,6 +11,7 @@ import { readBytes, resolveStoredPath } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { pages } from '../../core/navigation.ts';
 import { readPng } from '../../core/pixels/png.ts';
+import type { Layer } from '../../core/pixels/stack.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import { createCanvasDocument, deleteCanvas, lockCanvas } from '../documents/canvasLifecycle.ts';
 import { CanvasStorage } from '../documents/canvasList.ts';
@@ -73,6 +74,33 @@ test('a drawing is in the list, and still there when its canvas is reopened', as
   const leavingAgain = openNativeCanvas(canvasId, size);
   await isReady();
   expect(await shown()).toEqual(drawn);
+  await drawingPage.call('closeNativeNewCanvas');
+  await leavingAgain;
+});
+
+test('a layer looks the same when its canvas is reopened', async () => {
+  // A new property of layers has to be added here, and then to everything between the engine and the records.
+  const look: Omit<Layer, 'id' | 'surface'> = {
+    name: '线稿',
+    opacity: 0.5,
+    isHidden: true,
+    isLocked: true,
+    isAlphaLocked: true,
+    isClipped: true,
+    blend: 2,
+    isAiGenerated: true,
+  };
+  const leaving = openNativeCanvas(canvasId, size);
+  await isReady();
+  const { document: work } = (await drawingEngine()).tools;
+  await work.load([{ ...look, offsetX: 0, offsetY: 0 }]);
+  await page.getByRole('button', { name: '返回' }).click();
+  expect(await leaving).toMatchObject({ saved: true });
+
+  await expect.element(layers).not.toBeInTheDocument();
+  const leavingAgain = openNativeCanvas(canvasId, size);
+  await isReady();
+  expect((await work.snapshot()).layers.at(-1)!.layer).toMatchObject(look);
   await drawingPage.call('closeNativeNewCanvas');
   await leavingAgain;
 });
