@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } 
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
+import { databaseIn } from './store.ts';
 
 const renewalTime = 1000;
 /** A lock file that hasn't been renewed for this long was left behind by a service that died. */
@@ -34,6 +35,11 @@ export async function lockDataFolder(folder: string, port: number): Promise<() =
       );
     }
   }
+  // Other SQLite tools don't see that the database is in use. Just by reading it, they would delete its log with the
+  // latest changes. They need a file of this name: with a folder in its place, they can read, but change nothing.
+  const barrier = `${databaseIn(folder)}-shm`;
+  rmSync(barrier, { recursive: true, force: true });
+  mkdirSync(barrier);
   // In a thread of its own, since a large database keeps the main one busy at the start.
   const renewal = new Worker(
     `const { readFileSync, utimesSync, writeSync } = require('node:fs');
@@ -54,7 +60,9 @@ export async function lockDataFolder(folder: string, port: number): Promise<() =
   const unlock = () => {
     process.off('exit', unlock);
     void renewal.terminate();
-    if (existsSync(lock) && readFileSync(lock, 'utf8') === content) rmSync(lock);
+    if (!existsSync(lock) || readFileSync(lock, 'utf8') !== content) return;
+    rmSync(barrier, { recursive: true, force: true });
+    rmSync(lock);
   };
   process.on('exit', unlock);
   return unlock;
