@@ -145,7 +145,7 @@ test('people draw on the chosen layer while the others load', async () => {
 test('while layers load, no stroke waits for a save, a cancelled one disappears, and colours wait', async () => {
   const path = '/documents/large.png';
   await writeFile(path, makeNoise());
-  const { look, engine: own } = openTestEngine();
+  const { look, touch, engine: own } = openTestEngine();
   const { document, brush, view } = own.tools;
   await document.create(side, side);
   const place = { offsetX: 0, offsetY: 0 };
@@ -158,15 +158,11 @@ test('while layers load, no stroke waits for a save, a cancelled one disappears,
   const known = new Map(opened.layers.map(({ layer, version }) => [layer.id, version]));
   const saved = document.save(known, '/temporary/early', false);
   await new Promise((resolve) => setTimeout(resolve));
-  const finger = (id: number, phase: 'down' | 'move', x: number, time: number) => {
-    const sample = { x, y: 100, pressure: 1, tilt: 0, azimuth: 0, twist: 0, time };
-    own.tell('view', 'point', { id, kind: 'touch', phase, samples: [sample] });
-  };
   const alphaNow = () => look()[(50 * documentSize.width + 50) * 4 + 3];
-  finger(1, 'down', 80, 0);
-  finger(1, 'move', 120, 20);
+  touch(1, 'down', 30, 0);
+  touch(1, 'move', 70, 20);
   await expect.poll(alphaNow).toBe(255);
-  finger(2, 'down', 200, 100);
+  touch(2, 'down', 150, 100);
   await expect.poll(alphaNow).toBe(0);
 
   expect((await view.look({ x: 100, y: 100 }, 1)).data[3]).toBe(255);
@@ -271,6 +267,18 @@ test('commands wait for the end of a stroke; if it never ends, they fail and the
   lift();
   await expect.poll(() => events.map(({ type }) => type)).toContain('strokeEnded');
   await call('deleteLayers', [layerId]);
+});
+
+test('a finger that still rests on a closed canvas does not count on the next one', async () => {
+  const test = openTestEngine();
+  const { touch, events } = test;
+  await openTestDocument(test);
+  touch(1, 'down', 50, 0);
+  test.engine.attach(document.body);
+  touch(2, 'down', 50, 5000);
+  touch(2, 'move', 90, 5020);
+  touch(2, 'up', 90, 5040);
+  await expect.poll(() => events.map(({ type }) => type)).toContain('strokeEnded');
 });
 
 const workers = new Map<string, Worker>();

@@ -12,6 +12,8 @@ interface TestEngine {
   /** Draws a stroke through places of the document. If `lifts` is false, the pen stays down. */
   readonly draw: (places: readonly (readonly [x: number, y: number])[], lifts?: boolean) => void;
   readonly lift: () => void;
+  /** A finger at half the document's height. */
+  readonly touch: (id: number, phase: 'down' | 'move' | 'up', x: number, time: number) => void;
   /** The document's pixels on the screen. */
   readonly look: () => Uint8ClampedArray;
 }
@@ -49,6 +51,11 @@ export function openTestEngine(): TestEngine {
       if (lifts) point('up', places.slice(-1));
     },
     lift: () => point('up', [[0, 0]]),
+    touch(id, phase, x, time) {
+      const y = documentSize.height / 2 + margin;
+      const sample = { x: x + margin, y, pressure: 1, tilt: 0, azimuth: 0, twist: 0, time };
+      engine.tell('view', 'point', { id, kind: 'touch', phase, samples: [sample] });
+    },
     look() {
       const { width, height } = documentSize;
       const context = new OffscreenCanvas(width, height).getContext('2d')!;

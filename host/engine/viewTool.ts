@@ -30,8 +30,8 @@ export class ViewTool {
   }
 
   detach(): void {
-    this.#pointers.stop();
-    this.#pointers.forgetPen();
+    this.#held = undefined;
+    this.#pointers.reset();
     this.#state.setView(undefined, this.#state.frame);
   }
 

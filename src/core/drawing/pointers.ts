@@ -98,9 +98,15 @@ export class Pointers {
     this.#penTime = isNear ? Infinity : time;
   }
 
-  /** Lets fingers draw again. Called for each new canvas. */
-  forgetPen(): void {
+  /**
+   * Call this when the canvas closes. Fingers can draw on the next one, even if a pen was used or another finger still
+   * rests on the screen: nobody will report that it is lifted.
+   */
+  reset(): void {
+    this.stop();
     this.#penTime = undefined;
+    this.#fingers.clear();
+    this.#state = { name: 'idle' };
   }
 
   handle({ id, kind, phase, samples, contact = 0 }: PointerInput): void {
