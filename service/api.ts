@@ -6,6 +6,7 @@ import { ai } from './ai/ai.ts';
 import { appVersions } from './appVersions.ts';
 import { backUp } from './backup.ts';
 import { community } from './community/community.ts';
+import { logError } from './log.ts';
 import { PushHub } from './push.ts';
 import { pushDevices } from './pushDevices.ts';
 import { Refusal } from './reply.ts';
@@ -39,7 +40,7 @@ export function openService(dataFolder: string): Service {
       try {
         action();
       } catch (error) {
-        console.error(error);
+        logError('In the background:', error);
       }
     };
     timers.push(setInterval(attempt, interval).unref());

@@ -1,6 +1,7 @@
 import type { Context } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import * as v from 'valibot';
+import { logError } from './log.ts';
 
 /** The envelope of every API answer. Any other code than 0 is a refusal. */
 export function ok(context: Context, data: unknown = null): Response {
@@ -61,9 +62,6 @@ export function originOf(context: Context): string {
   return url.origin;
 }
 
-/** Damage that was logged: every request for a list may meet the same row. */
-const loggedDamage = new Set<string>();
-
 /** Turns rows of the database into items of an answer. A damaged row is left out rather than costing the whole list. */
 export function recordsOf<Row extends { readonly id: number }, Item>(
   rows: readonly Row[],
@@ -73,10 +71,7 @@ export function recordsOf<Row extends { readonly id: number }, Item>(
     try {
       return [make(row)];
     } catch (error) {
-      // The stack shows which table it is from.
-      const damage = `Row ${row.id} is damaged and was left out: ${(error as Error).stack}`;
-      if (!loggedDamage.has(damage)) console.error(damage);
-      loggedDamage.add(damage);
+      logError(`Row ${row.id} is damaged and was left out:`, error);
       return [];
     }
   });
@@ -100,6 +95,6 @@ export function refuse(context: Context, error: Error, explained: unknown = erro
   if (error instanceof Refusal) {
     return context.json({ code: error.code, message: error.message, data: null }, error.status);
   }
-  console.error(context.req.method, context.req.path, explained);
+  logError(`${context.req.method} ${context.req.path}`, explained);
   return context.json({ code: 500, message: '服务器开小差了，请稍后再试', data: null }, 500);
 }
