@@ -1,10 +1,11 @@
-import { useEffect, useRef, useState, type CSSProperties, type RefObject } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, type CSSProperties, type RefObject } from 'react';
 import { MdPause, MdPlayArrow, MdRefresh } from 'react-icons/md';
 import { AppLogger } from '../core/log.ts';
+import type { Entry } from '../core/pageStack.ts';
 import { clamp } from '../core/pixels/geometry.ts';
 import { AppCachedImage } from '../ui/AppImage.tsx';
 import { LoadingSpinner } from '../ui/LoadingSpinner.tsx';
-import { useIsCovered } from '../ui/PageStackView.tsx';
+import { useIsCovered, usePage } from '../ui/PageStackView.tsx';
 import { forgetVideo, loadVideo, type VideoSource } from './shortVideos.ts';
 import styles from './VideoPlayer.module.css';
 
@@ -19,6 +20,12 @@ interface VideoPlayerProps extends VideoSource {
   readonly isLooping?: boolean;
   readonly autoplays?: boolean;
 }
+
+/** Turning the device replaces a page's layout, and with it the player. The new one continues where the old one was. */
+const interrupted = new WeakMap<
+  Entry,
+  { readonly source: string; readonly time: number; readonly isPlaying: boolean }
+>();
 
 export function AppVideoPlayer(props: VideoPlayerProps) {
   const { source, objectKey, coverUrl, isActive, mode, fit = 'contain', isLooping = false } = props;
@@ -42,6 +49,20 @@ export function AppVideoPlayer(props: VideoPlayerProps) {
     document.addEventListener('visibilitychange', follow);
     return () => document.removeEventListener('visibilitychange', follow);
   }, [isCovered, isReady, playsAtOnce]);
+
+  const page = usePage();
+  useLayoutEffect(() => {
+    const video = player.current;
+    if (!video || !isReady || playsAtOnce) return undefined;
+    const place = interrupted.get(page);
+    if (place?.source === source) {
+      video.currentTime = place.time;
+      if (place.isPlaying) play(video);
+    }
+    return () => {
+      interrupted.set(page, { source, time: video.currentTime, isPlaying: !video.paused });
+    };
+  }, [page, source, isReady, playsAtOnce]);
 
   const togglePlay = () => {
     const video = player.current;

@@ -33,8 +33,9 @@ export function CommentSection({ work, commentCount }: CommentSectionProps) {
   const wanted = parentId || commentId;
   const isMissing = !list.isLoading && wanted !== undefined && !list.items.some(({ id }) => id === wanted);
   useEffect(() => {
-    // A covered page of the same work may have loaded the list before this comment existed.
+    // A covered page of the same work may have loaded the list before this comment existed, or others did.
     if (isMissing) void comments.refresh({ isSilent: true });
+    else if (wanted !== undefined) void comments.renew();
     // Runs once per comment that a page is opened for.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [wanted]);
