@@ -71,6 +71,7 @@ export function CommentRow({ comment, work, isTarget = false }: CommentRowProps)
       style={{ '--avatar': `${avatar}px` } as CSSProperties}
       data-reply={isReply || undefined}
       data-lit={isLit || undefined}
+      data-part={id}
       {...press}
       onClick={(event) => {
         if (!(event.target as Element).closest('button, [role="link"]')) void reply();

@@ -82,6 +82,7 @@ function Picture({ label, block, onTap, onDoubleTap }: PictureProps) {
     <button
       className={styles.picture}
       aria-label={label}
+      data-part={url}
       // Comic strips are made for scrolling, so they keep the whole width.
       style={{ aspectRatio: ratio, '--ratio': ratio < narrowestRatio ? 100 : ratio } as CSSProperties}
       onClick={tap}

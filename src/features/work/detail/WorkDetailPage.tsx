@@ -13,6 +13,7 @@ import { LoadingView, NetworkErrorView } from '../../../ui/PagedList.tsx';
 import { useIsCovered, usePage } from '../../../ui/PageStackView.tsx';
 import { useLayout } from '../../../ui/theme.ts';
 import { commentHighlightProvider } from '../comments/commentList.ts';
+import { ReadingPlace } from './ReadingPlace.tsx';
 import { isWorkGone, viewOf, workDetailControllerProvider } from './workDetail.ts';
 import styles from './WorkDetailPage.module.css';
 import { LandscapeLayout, PortraitLayout } from './WorkLayouts.tsx';
@@ -65,7 +66,11 @@ export function WorkDetailPage({ id, highlightCommentId, highlightParentId, prev
       </AppPageFrame>
     );
   }
-  return isLandscape ? <LandscapeLayout view={view} /> : <PortraitLayout view={view} />;
+  return (
+    <ReadingPlace isLandscape={isLandscape}>
+      {isLandscape ? <LandscapeLayout view={view} /> : <PortraitLayout view={view} />}
+    </ReadingPlace>
+  );
 }
 
 /** Reports how long the user looked at the work, for recommendations. */
