@@ -64,6 +64,11 @@ export class Artwork {
     return this.#future.length;
   }
 
+  /** Tells whether something was remembered meanwhile. The number of steps doesn't: it has a maximum. */
+  get lastStep(): object | undefined {
+    return this.#past.at(-1);
+  }
+
   /** Whether a slider is moving. */
   get isMoving(): boolean {
     return this.#still !== undefined;

@@ -86,10 +86,10 @@ export class DocumentTool {
 
   async undo(): Promise<void> {
     const isMoving = this.#state.settle !== undefined;
-    const before = this.#state.doc.artwork.undoSize;
+    const { lastStep } = this.#state.doc.artwork;
     const doc = await this.#state.docToChange();
     // If nothing was moved yet, undo only ends the transform.
-    if (isMoving && doc.artwork.undoSize === before) return;
+    if (isMoving && doc.artwork.lastStep === lastStep) return;
     doc.commit(doc.artwork.undo());
   }
 

@@ -365,6 +365,17 @@ test('a dropped colour counts at once, whatever follows', async () => {
   expect(await paintOf()).toMatchObject({ left: 0, width: 99 });
 });
 
+test('undo reverts a transform that is still open, however long the history is', async () => {
+  const { document, layers, warp } = engine.engine.tools;
+  await draw([[50, 50]]);
+  const before = await paintOf();
+  for (let step = 1; step <= 200; step += 1) await layers.setLayerOpacity(layerId, step / 200);
+  await warp.begin([layerId]);
+  await warp.transform([1, 0, 60, 0, 1, 20, 0, 0, 1]);
+  await document.undo();
+  expect(await paintOf()).toEqual(before);
+});
+
 test('a save while a colour spreads does not count as a save of the fill', async () => {
   const { document, fill } = engine.engine.tools;
   const version = async () => (await document.snapshot()).layers[0]!.version;
