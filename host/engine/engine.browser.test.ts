@@ -169,11 +169,19 @@ test('while layers load, no stroke waits for a save, a cancelled one disappears,
   expect((await saved).layers.length).toBe(17);
 });
 
+/** Intact, but it can't be decoded. */
+function makeStrangePng(): Blob {
+  const { buffer } = writePng({ width: 4, height: 3, data: new Uint8ClampedArray(48) });
+  return new Blob([
+    buffer.slice(0, 33),
+    pngChunk('IDAT', new Uint8Array(9)),
+    pngChunk('IEND', new Uint8Array()),
+  ]);
+}
+
 test('an intact file that is no picture makes the opening fail, even if nobody listens yet', async () => {
   const path = '/documents/strange.png';
-  const picture = writePng({ width: 4, height: 3, data: new Uint8ClampedArray(48) });
-  const rest = [pngChunk('IDAT', new Uint8Array(9)), pngChunk('IEND', new Uint8Array())];
-  await writeFile(path, new Blob([picture.slice(0, 33), ...rest]));
+  await writeFile(path, makeStrangePng());
   const { document } = engine.engine.tools;
   await document.create(20, 10);
   const place = { offsetX: 0, offsetY: 0 };
@@ -384,7 +392,10 @@ test('if the engine crashes while a canvas opens, the next try shows all layers'
   await expect.poll(() => [...look().subarray(middle, middle + 4)]).toEqual([255, 0, 0, 255]);
 });
 
-test('a layer is still complete if its file was deleted after opening', async () => {
+test.each([
+  ['deleted', removeFile],
+  ['unreadable', (path: string) => writeFile(path, makeStrangePng())],
+] as const)('a layer is still complete if its file was %s after opening', async (_, spoil) => {
   const test = openTestEngine();
   await openTestDocument(test);
   const imgPath = '/documents/stored.png';
@@ -392,7 +403,7 @@ test('a layer is still complete if its file was deleted after opening', async ()
   await writeFile(imgPath, writePng({ width: 60, height: 20, data }));
   const layer = { type: 0, name: '存好的', imgPath, offsetX: 100, offsetY: 40 };
   const ids = (await test.call('createCachedLayers', [layer, layer])) as [number, number];
-  await removeFile(imgPath);
+  await spoil(imgPath);
   // Draw on one of the two first.
   await test.call('switchToLayer', { lid: ids[0] });
   test.draw([[110, 50]]);

@@ -6,7 +6,7 @@ import { layerEvents } from './events.ts';
 import type { EngineEvent } from '../../src/core/drawing/engine.ts';
 import type { PictureTools, StoredPicture } from './pictures.ts';
 import type { RemoteTools } from './remote.ts';
-import { isPictureLost, SafeCopy } from './safeCopy.ts';
+import { isIncomplete, SafeCopy } from './safeCopy.ts';
 import type { Selection } from './selection.ts';
 
 interface Surroundings {
@@ -152,13 +152,13 @@ export class EngineDocument {
     this.#copy.know(surface, picture);
   }
 
-  /** Reads from the copy. If one of its files is unreadable, copies all pixels and retries. */
+  /** Reads from the copy. If that lacks something, copies all pixels and retries. */
   async askCopy<T>(ask: (copy: RemoteTools<PictureTools>['tools']['copy']) => Promise<T>): Promise<T> {
     const { copy } = this.#surroundings.pictures.tools;
     try {
       return await ask(copy);
     } catch (error) {
-      if (!isPictureLost(error)) throw error;
+      if (!isIncomplete(error)) throw error;
       await this.copyAll();
       return ask(copy);
     }

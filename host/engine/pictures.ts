@@ -79,6 +79,9 @@ function retain(layers: readonly StoredLayer[]): void {
 }
 
 async function makeTiles(layerId: number): Promise<void> {
+  // Without this, a layer would be saved blank if the engine couldn't copy it.
+  if (!kept?.layers.some(({ id }) => id === layerId))
+    throw engineError('UNKNOWN_LAYER', `There is no copy of layer ${layerId}`);
   const picture = untouched.get(layerId);
   if (!picture) return;
   const layer = new Surface(grid.width, grid.height);

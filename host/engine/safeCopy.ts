@@ -5,9 +5,12 @@ import type { RemoteTools } from './remote.ts';
 import type { StoredTile } from './tileFile.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
 
-/** Whether the other worker can't read a layer's file. */
-export function isPictureLost(error: unknown): boolean {
-  return error instanceof HostError && ['MISSING_FILE', 'INVALID_IMAGE'].includes(error.code);
+/**
+ * Whether the copy may lack something, because a layer's file is unreadable or memory is short. After a crash, the new
+ * worker gets everything anyway.
+ */
+export function isIncomplete(error: unknown): boolean {
+  return !(error instanceof HostError && ['ENGINE_LOST', 'STORAGE_FULL'].includes(error.code));
 }
 
 /** In tiles. A stroke rarely touches more. */
@@ -72,8 +75,7 @@ export class SafeCopy {
         this.#spare = [...spare, ...this.#spare].slice(0, maxSpare);
       },
       (error: unknown) => {
-        // After a crash, the new worker gets everything anyway.
-        if (isPictureLost(error)) this.#copyAll();
+        if (isIncomplete(error)) this.#copyAll();
       },
     );
   }
