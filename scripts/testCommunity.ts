@@ -1,11 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll } from 'vitest';
+import { afterAll, beforeAll, expect } from 'vitest';
 import { WebSocket } from 'ws';
 import type { Page } from '../service/paging.ts';
 import { startServer, type RunningServer } from '../service/server.ts';
+import type { Service } from '../service/service.ts';
 import { TestDevice } from './testDevice.ts';
 import { testControls } from './testService.ts';
 
@@ -117,6 +118,19 @@ const onePicture = sharp({ create: { width: 60, height: 80, channels: 3, backgro
   .png()
   .toBuffer();
 
+/** Lets the cleaner check all files that any table mentions, and returns those that it has deleted. */
+async function forgottenFiles({ store, uploads }: Service, dataFolder: string): Promise<readonly string[]> {
+  const tables = store.all<{ readonly name: string }>(
+    "select name from sqlite_master where type = 'table' and sql not like '%virtual%' and name not like '%search%'",
+  );
+  const text = JSON.stringify(tables.map(({ name }) => store.all(`select * from ${name}`)));
+  const files = [...new Set(text.match(/[a-z]+\/\d+\/[\da-f]{32}\.\w+/g))].filter((key) =>
+    existsSync(join(dataFolder, 'uploads', key)),
+  );
+  await uploads.cleaner.removeUnused(files.join(' '));
+  return files.filter((key) => !existsSync(join(dataFolder, 'uploads', key)));
+}
+
 type Several<Count extends number, Found extends Member[] = []> = Found['length'] extends Count
   ? Found
   : Several<Count, [...Found, Member]>;
@@ -128,9 +142,11 @@ export function testCommunity() {
   beforeAll(async () => {
     server = await startServer({ port: 0, dataFolder: folder, families: [testControls] });
   });
-  afterAll(() => {
+  afterAll(async () => {
+    const forgotten = await forgottenFiles(server.service, folder);
     server.close();
     rmSync(folder, { recursive: true });
+    expect(forgotten, 'Used, but missing in uploadCleaner.ts').toEqual([]);
   });
   const origin = () => `http://localhost:${server.port}`;
   const guest = (kind?: 'android-pad') => new Member(origin(), kind);
