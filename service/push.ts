@@ -8,6 +8,8 @@ const path = '/api/v1/push/ws';
 /** Stands in for a push provider: devices connect here to get messages while the app is closed. */
 const devicePath = '/api/v1/push/devices/ws';
 const heartbeat = 30_000;
+/** Of one user or device. Each tab in the foreground has one, and thousands would hold up everybody. */
+const maxConnections = 20;
 
 /** The close code that makes the app renew its tokens. If that fails, the refusal says why. */
 const tokenRefused = 4001;
@@ -100,6 +102,9 @@ export class PushHub {
 function add<K, C extends Connection>(connections: Map<K, Set<C>>, key: K, connection: C): void {
   const own = connections.get(key) ?? new Set();
   connections.set(key, own.add(connection));
+  // The oldest is the likeliest to be dead.
+  const [oldest] = own;
+  if (own.size > maxConnections && own.delete(oldest!)) oldest!.client.terminate();
   connection.client.on('close', () => {
     own.delete(connection);
     if (own.size === 0 && connections.get(key) === own) connections.delete(key);

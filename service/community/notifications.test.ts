@@ -124,6 +124,17 @@ test('open apps get notifications right away, including rejected reviews', async
   expect(await unread(author)).toEqual([1, 0, 0, 0, 0]);
 });
 
+test('thousands of open tabs don’t slow down messages: only the latest get them', async () => {
+  const [author, reader] = await join(2);
+  const workId = await author.publish();
+  const tabs: Awaited<ReturnType<typeof author.listen>>[] = [];
+  for (let count = 0; count < 50; count += 1) tabs.push(await author.listen());
+  await reader.post('/interactions/like', { targetId: workId, targetType: 1 });
+  const reached = () => tabs.filter(({ messages }) => messages.length > 0).length;
+  await expect.poll(reached).toBe(20);
+  for (const tab of tabs) tab.close();
+});
+
 test('a device with the app closed gets messages only for the last user who signed in', async () => {
   const [former, owner, other] = await join(3);
   const name = crypto.randomUUID();
