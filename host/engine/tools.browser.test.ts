@@ -48,7 +48,7 @@ test('a stroke waits for earlier calls, however long they take', async () => {
   const data = new Uint8ClampedArray(side * side * 4).fill(255);
   await writeFile(imagePath, writePng({ width: side, height: side, data }));
   const brush = { properties: { currentSize: 40, imagePath }, drawMode: 1, resetImage: true, isEnded: true };
-  const calls = [call('syncBrushProperties', brush), call('undo')];
+  const calls = [call('syncBrushProperties', brush), call('undo'), engine.engine.tools.view.stop()];
   await new Promise((resolve) => setTimeout(resolve));
   await draw([[100, 50]]);
   await Promise.all(calls);

@@ -66,7 +66,6 @@ export class ViewTool {
 
   /** Ends the current stroke. */
   stop(): void {
-    this.#held = undefined;
     this.#pointers.stop();
   }
 

@@ -119,7 +119,7 @@ test.each([
   [
     'the system can cancel a touch, but a pen keeps its stroke',
     ['touch 1 down', 'touch 1 move 9,0', 'touch 1 cancel', 'pen 2 down', 'pen 2 cancel'],
-    ['begin 2', 'cancel', 'begin 1', 'draw', 'end'],
+    ['begin 2', 'cancel', 'begin 1', 'end'],
   ],
   [
     'a pen draws where a palm seemed to look for a colour',

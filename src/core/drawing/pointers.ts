@@ -255,7 +255,8 @@ export class Pointers {
     if (state.name === 'drawing' && state.id === id) {
       if (isCancelled && state.isTouch) this.#gestures.cancelStroke();
       else {
-        this.#gestures.extendStroke(samples);
+        // Browsers don't say where a pointer was cancelled: they report the corner of the window.
+        if (!isCancelled) this.#gestures.extendStroke(samples);
         this.#gestures.endStroke();
       }
       this.#state = { name: 'spent' };
