@@ -48,10 +48,13 @@ function showRepairNotice({ document }: Drawing): void {
   if (notice) void showConfirmDialog({ title: '画布已修复', content: notice, showCancel: false });
 }
 
+/** Call this before a save: a stroke may be unfinished, or its last event still on the way. */
+const endStroke = ({ engine }: Drawing) => engine.tools.view.stop().catch(() => undefined);
+
 /** Usually everything is saved by now, but the page can also be closed by others, such as at sign-out. */
-async function finish({ app, engine, saving }: Drawing): Promise<OpenCanvasAnswer> {
-  // A stroke may be unfinished, or its last event still on the way.
-  await engine.tools.view.stop().catch(() => undefined);
+async function finish(drawing: Drawing): Promise<OpenCanvasAnswer> {
+  const { app, saving } = drawing;
+  await endStroke(drawing);
   const saver = container.controller(saving);
   // The user can't retry any more, so do it here. The second save also includes pixels that the app missed in the
   // first.
@@ -66,12 +69,12 @@ async function finish({ app, engine, saving }: Drawing): Promise<OpenCanvasAnswe
 const messageDelayMs = 600;
 
 /** Resolves to whether the page may close. */
-export async function saveBeforeLeaving({ engine, saving, brushes, toolbox }: Drawing): Promise<boolean> {
+export async function saveBeforeLeaving(drawing: Drawing): Promise<boolean> {
+  const { saving, brushes, toolbox } = drawing;
   container.controller(brushes).rememberColor();
   for (;;) {
     const timer = setTimeout(() => showLoading('正在保存'), messageDelayMs);
-    // A stroke right after opening may still be waiting for its brush.
-    await engine.tools.view.stop().catch(() => undefined);
+    await endStroke(drawing);
     await container.controller(toolbox).finish();
     const isSaved = await container.controller(saving).save();
     clearTimeout(timer);
@@ -90,15 +93,23 @@ export async function saveBeforeLeaving({ engine, saving, brushes, toolbox }: Dr
   }
 }
 
+/** The pixels first, since the page may soon be frozen. */
+async function saveHidden(drawing: Drawing): Promise<void> {
+  await endStroke(drawing);
+  const saver = container.controller(drawing.saving);
+  await saver.save('requestFlushFast');
+  await saver.save();
+}
+
 /** Saves when the page is hidden, since it may never return. Closing the tab before everything is saved asks first. */
-export function useSavingWhenHidden({ app, brushes, saving }: Drawing): void {
+export function useSavingWhenHidden(drawing: Drawing): void {
   useEffect(() => {
+    const { app, brushes, saving } = drawing;
     const save = () => {
       if (document.visibilityState !== 'hidden') return;
       container.controller(brushes).rememberColor();
       app.ask('flushForLifecycle', {}).catch(() => undefined);
-      const saver = container.controller(saving);
-      void saver.save('requestFlushFast').then(() => saver.save());
+      void saveHidden(drawing);
     };
     const confirmClosing = (event: Event) => {
       if (!container.controller(saving).isSaved) event.preventDefault();
@@ -109,5 +120,5 @@ export function useSavingWhenHidden({ app, brushes, saving }: Drawing): void {
       document.removeEventListener('visibilitychange', save);
       removeEventListener('beforeunload', confirmClosing);
     };
-  }, [app, brushes, saving]);
+  }, [drawing]);
 }

@@ -160,6 +160,32 @@ test.for(places)('an unfinished stroke is saved at sign-out, %s', async (place) 
   await touch('touchEnd');
 });
 
+test.for(places)('an unfinished stroke is saved when the page is hidden, %s', async (place) => {
+  await open(place);
+  await pull(at(100, 160), at(160, 165));
+  const visibility = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
+  document.dispatchEvent(new Event('visibilitychange'));
+  await expect.poll(() => isDrawnOn(canvasId)).toBe(true);
+  visibility.mockRestore();
+  await touch('touchEnd');
+  await closeOpenCanvas();
+});
+
+test.for(places)(
+  'while a canvas opens, it takes no strokes, since nobody would save them, %s',
+  async (place) => {
+    const leaving = reopen(place, canvasId);
+    const takesStrokes = () => document.elementFromPoint(...at(150, 200))?.matches('canvas') ?? false;
+    while (!button('图层').query()) {
+      expect(takesStrokes()).toBe(false);
+      await new Promise(requestAnimationFrame);
+    }
+    await expect.poll(takesStrokes).toBe(true);
+    await closeOpenCanvas();
+    await leaving;
+  },
+);
+
 test('after the host has recreated the view, people can go on drawing; if that fails, the canvas closes', async () => {
   await open('own');
   const lostView = new HostError('PREPARE_NOT_READY', 'The view is not there yet');
