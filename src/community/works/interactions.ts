@@ -261,7 +261,7 @@ export const interactionControllerProvider = controllerProvider(
 );
 
 async function fetchLike(workId: number): Promise<ApiResult<InteractionToggleResult>> {
-  const result = await WorkRepository.fetchWorkDetail(workId, { isView: false });
+  const result = await WorkRepository.fetchWorkDetail(workId);
   if (!result.success) return result;
   const { liked, work } = result.data;
   return { success: true, data: { active: liked, count: work.likeCount } };

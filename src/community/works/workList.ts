@@ -44,7 +44,7 @@ export abstract class WorkListController extends PagedListController<WorkViewMod
   protected async fetchCard(workId: number): Promise<WorkViewModel | undefined> {
     const { ref } = this;
     const requested = nextRevision();
-    const result = await WorkRepository.fetchWorkDetail(workId, { isView: false });
+    const result = await WorkRepository.fetchWorkDetail(workId);
     if (!result.success || !ref.isCurrent) return undefined;
     const { work, liked, collected } = result.data;
     const seen = { ...work, liked, collected };

@@ -103,8 +103,8 @@ class WorkCalls extends BaseRepository {
     return this.getPage(`${works}/latest-feed`, parseWork, page);
   }
 
-  /** The service counts this as a view unless told otherwise. */
-  fetchWorkDetail(id: number, { isView = true } = {}) {
+  /** Pass `isView` when somebody opens the work: the service counts that. */
+  fetchWorkDetail(id: number, { isView = false } = {}) {
     const query = isView ? undefined : { view: false };
     return this.get(`${works}/${id}`, (data): GetWorkResponse => v.parse(detailSchema, data), query);
   }

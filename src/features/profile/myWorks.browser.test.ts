@@ -37,5 +37,6 @@ test('a like doesn’t count as a view', async () => {
   ids();
   await container.controller(interactionControllerProvider).toggleLike(id, { liked: false, likeCount: 0 });
   await expect.poll(ids).toEqual([String(id)]);
-  expect(await WorkRepository.fetchWorkDetail(id)).toMatchObject({ data: { work: { viewCount: 1 } } });
+  const opened = await WorkRepository.fetchWorkDetail(id, { isView: true });
+  expect(opened).toMatchObject({ data: { work: { viewCount: 1 } } });
 });

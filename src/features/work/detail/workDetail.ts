@@ -38,7 +38,7 @@ class WorkDetailController extends AsyncController<Work> {
       throw new Refusal('无效的作品 ID');
     }
     const requested = nextRevision();
-    const result = await WorkRepository.fetchWorkDetail(Number(this.#id));
+    const result = await WorkRepository.fetchWorkDetail(Number(this.#id), { isView: true });
     if (!result.success) {
       AppLogger.warning(`${place} 加载失败，作品ID: ${this.#id}，原因: ${result.message || '未知'}`);
     }
