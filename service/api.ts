@@ -45,6 +45,7 @@ export function openService(dataFolder: string): Service {
     };
     timers.push(setInterval(attempt, interval).unref());
   };
+  every(1000, () => store.flush());
   return {
     store,
     sessions,

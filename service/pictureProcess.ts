@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, readFile, rename } from 'node:fs/promises';
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { setPriority } from 'node:os';
 import { dirname } from 'node:path';
 import { Worker } from 'node:worker_threads';
@@ -68,7 +68,8 @@ const jobs = {
   }) {
     const partial = `${copy}.${randomBytes(4).toString('hex')}`;
     await mkdir(dirname(copy), { recursive: true });
-    await (await resized(file, width)).webp({ quality: 80 }).toFile(partial);
+    const smaller = await (await resized(file, width)).webp({ quality: 80 }).toBuffer();
+    await writeFile(partial, smaller, { flush: true });
     await rename(partial, copy);
   },
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { close, existsSync, fdatasync, mkdirSync, open, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import sqlite, { type BindValues, type Database, type Statement } from 'node-sqlite3-wasm';
 import { doSome } from './every.ts';
@@ -12,6 +12,7 @@ export const databaseIn = (dataFolder: string) => join(dataFolder, 'zenvo.db');
 
 /** The service's database. `schema.sql` shows its tables. */
 export class Store {
+  readonly #file: string;
   readonly #database: Database;
   readonly #migrations: URL;
   /** Prepared statements for reuse, the least recently used first. */
@@ -19,6 +20,7 @@ export class Store {
 
   /** The caller has locked the data folder, so a lock file found here was left by a process that died. */
   constructor(file: string, migrations = new URL('migrations/', import.meta.url)) {
+    this.#file = file;
     this.#migrations = migrations;
     mkdirSync(dirname(file), { recursive: true });
     rmSync(`${file}.lock`, { recursive: true, force: true });
@@ -133,6 +135,16 @@ export class Store {
   /** On a full disk SQLite has already done it, and would complain. */
   rollBack(): void {
     if (this.#database.inTransaction) this.#database.exec('rollback');
+  }
+
+  /**
+   * Brings the latest changes to the disk, without holding up anybody. The system alone may take half a minute, and a
+   * power cut would lose them.
+   */
+  flush(): void {
+    open(`${this.#file}-wal`, 'r+', (error, log) => {
+      if (!error) fdatasync(log, () => close(log));
+    });
   }
 
   close(): void {

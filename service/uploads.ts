@@ -193,7 +193,9 @@ export class Uploads {
     const partial = `${file}.${randomBytes(4).toString('hex')}`;
     await mkdir(dirname(file), { recursive: true });
     try {
-      await pipeline(Readable.fromWeb(body as ReadableStream), this.#limit(key), createWriteStream(partial));
+      // Without flushing, a power cut can leave the work, but an empty picture.
+      const output = createWriteStream(partial, { flush: true });
+      await pipeline(Readable.fromWeb(body as ReadableStream), this.#limit(key), output);
       const isAccepted = await this.#queue.run(ownerOf(key), () => isSound(partial, key));
       if (!isAccepted) throw new Refusal(400, '文件无法读取', 400);
       await rename(partial, file);
