@@ -32,6 +32,11 @@ const warmUpDelayMs = 2000;
 /** The studio: the user's canvases, and the buttons to create new ones. */
 export function CompositionPage() {
   const { value: canvases = [], error, isLoading } = useValue(compositionCanvasListProvider);
+  // Without their layout, canvases would show outside their portfolios for a moment.
+  const isArranged = useSelected(
+    compositionStudioLayoutProvider,
+    (layout) => layout.value !== undefined || !layout.isLoading,
+  );
   const { isSelectionMode, selectedCanvasIds } = useValue(compositionSelectionProvider);
   const selected = canvases.filter(({ id }) => selectedCanvasIds.has(id));
   useEffect(() => {
@@ -44,7 +49,9 @@ export function CompositionPage() {
         <Header>
           {isSelectionMode ? <SelectionActions canvases={canvases} selected={selected} /> : <Actions />}
         </Header>
-        {canvases.length > 0 ? (
+        {!isArranged ? (
+          <LoadingView />
+        ) : canvases.length > 0 ? (
           <CompositionStudioGrid />
         ) : error !== undefined ? (
           <FailureView />
