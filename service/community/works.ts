@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import { doSome } from '../every.ts';
+import { logError } from '../log.ts';
 import { badRequest, bodyOf, fileNotFound, idOf, integer, ok } from '../reply.ts';
 import type { Family } from '../service.ts';
 import type { Store } from '../store.ts';
@@ -160,18 +161,22 @@ export const works: Family = (service, { members, guests }) => {
     if (!store.get('select 1 from works where id = ? and user_id = ?', workId, userId)) throw noWork();
   };
 
+  const countView = (workId: number, viewerId: number | undefined) => {
+    try {
+      const sql = 'update works set view_count = view_count + 1 where id = ? and user_id is not ?';
+      store.run(sql, workId, viewerId ?? null);
+    } catch (error) {
+      // People can look at works even if the disk is full.
+      logError('A view was not counted:', error);
+    }
+  };
+
   guests.get('/community/works/:id{\\d+}', (context) => {
     const viewerId = sessions.viewerId(context);
     const workId = idOf(context);
     checkWorkVisible(service, viewerId, workId);
     // The app also loads works that it doesn't open, such as one that has just been liked.
-    if (context.req.query('view') !== 'false') {
-      store.run(
-        'update works set view_count = view_count + 1 where id = ? and user_id is not ?',
-        workId,
-        viewerId ?? null,
-      );
-    }
+    if (context.req.query('view') !== 'false') countView(workId, viewerId);
     const [work] = worksOf(service, context, viewerId, [workId]);
     if (!work) throw noWork();
     const { liked, collected, author } = work;
