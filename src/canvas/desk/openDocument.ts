@@ -1,7 +1,9 @@
 import type { InitialSnapshot, OpenCanvasRequest, RestoredLayer } from '../../core/host/drawingPage.ts';
 import { AppLogger } from '../../core/log.ts';
 import type { DrawingEngine, LayerFile } from '../../core/drawing/engine.ts';
+import { currentLayout } from '../../ui/theme.ts';
 import type { DeskApp } from './app.ts';
+import { placeDocument } from './placeDocument.ts';
 
 export interface OpenDocument {
   readonly canvasId: string;
@@ -29,6 +31,9 @@ export async function openDocument(
   let snapshot = await app.ask('loadInitialSnapshot', size);
   let stored = snapshot.restoreDocument;
   await document.create(documentWidth, documentHeight);
+  // At its own place, the engine's first frame would flash beside the preview.
+  const { x, y, width } = placeDocument(currentLayout(), { width: documentWidth, height: documentHeight });
+  engine.tell('view', 'show', { x, y }, width);
   if (stored) {
     const { r, g, b, isHidden } = stored.background;
     const color = [r, g, b].map((part) => Math.round(part * 255)) as [number, number, number];
