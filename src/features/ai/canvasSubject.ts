@@ -69,7 +69,13 @@ export class CanvasSubject implements Subject {
       await writeFile(path, selected);
       const layerId = await layers.createLayerWithImage(path, undefined, '选区图层', isAiGenerated);
       this.#isolated = { mask: key, layerId };
-      return () => layers.deleteLayers([layerId]);
+      const versionNow = async () =>
+        (await document.snapshot()).layers.find(({ layer }) => layer.id === layerId)?.version;
+      const version = await versionNow();
+      return async () => {
+        // People go on drawing during the run, and this is the selected layer now.
+        if ((await versionNow()) === version) await layers.deleteLayers([layerId]);
+      };
     } finally {
       await folder.release();
     }
