@@ -13,6 +13,7 @@ import { Refusal } from './reply.ts';
 import type { Family, Member, Routes, Service } from './service.ts';
 import { Sessions } from './sessions.ts';
 import { databaseIn, Store } from './store.ts';
+import { hour } from './times.ts';
 import { Uploads } from './uploads.ts';
 import { uploadTickets } from './uploadTickets.ts';
 import { Users } from './users.ts';
@@ -46,6 +47,7 @@ export function openService(dataFolder: string): Service {
     timers.push(setInterval(attempt, interval).unref());
   };
   every(1000, () => store.flush());
+  every(hour, () => backUp(store, database));
   return {
     store,
     sessions,
