@@ -2,10 +2,12 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { signInByPhone } from '../../src/account/testPerson.ts';
 import { pageAnswers } from '../../src/app/pageAnswers.ts';
+import type { Drawing } from '../../src/canvas/desk/drawing.ts';
 import { loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
 import { connectDrawingPage, notifyPage } from '../../src/core/drawing/pageMessages.ts';
 import type { PageSession } from '../../src/core/host/drawingPage/session.ts';
 import '../../src/data/testService.ts';
+import { CanvasSubject } from '../../src/features/ai/canvasSubject.ts';
 import type { Engine } from '../engine/index.ts';
 import { at, button, openTestCanvas, places, reopen, swipe } from './testPage.tsx';
 import { touch } from '../../src/ui/testTouch.ts';
@@ -295,6 +297,27 @@ describe.each(places)('on the page of %s,', (place) => {
       { name: '图层 1', isAiGenerated: false },
       { name: 'AI 生成图层', isAiGenerated: true },
     ]);
+  });
+
+  test('what people draw while the AI repairs a selection stays if the run ends early', async () => {
+    await paint();
+    const drawing: Partial<Drawing> = {
+      engine,
+      document: { width: 300, height: 400 } as Drawing['document'],
+    };
+    const subject = new CanvasSubject(drawing as Drawing, () => false);
+    await engine.tools.selection.selectRectangle({ left: 120, top: 120, width: 40, height: 40 }, 'replace');
+    const mask = (await subject.mask())!;
+    const endUnused = await subject.isolate(mask);
+    expect(await boundsNow()).toHaveLength(2);
+    await endUnused();
+    expect(await boundsNow()).toHaveLength(1);
+
+    const end = await subject.isolate(mask);
+    await paint();
+    await end();
+    expect(await boundsNow()).toHaveLength(2);
+    await leave();
   });
 
   test('on a tablet, the document makes room for the AI panel on the left, wherever it was moved', async () => {
