@@ -277,6 +277,22 @@ test('commands wait for the end of a stroke; if it never ends, they fail and the
   await call('deleteLayers', [layerId]);
 });
 
+test('a stroke that waits for earlier calls is drawn even if the page closes meanwhile', async () => {
+  const test = openTestEngine();
+  await openTestDocument(test);
+  const imagePath = '/temporary/head.png';
+  await writeFile(imagePath, makeNoise());
+  const brush = { properties: { currentSize: 40, imagePath }, drawMode: 1, resetImage: true, isEnded: true };
+  const chosen = test.call('syncBrushProperties', brush);
+  await new Promise((resolve) => setTimeout(resolve));
+  test.draw([[100, 50]], false);
+  test.engine.tell('view', 'detach');
+  await chosen;
+  await test.engine.tools.view.stop();
+  const { layers } = await test.engine.tools.document.snapshot();
+  expect(layers[0]!.bounds).toBeDefined();
+});
+
 test('a finger that still rests on a closed canvas does not count on the next one', async () => {
   const test = openTestEngine();
   const { touch, events } = test;

@@ -15,8 +15,8 @@ const taps = { 1: 'canvasTapped', 2: 'twoFingerTap', 3: 'threeFingerTap' } as co
 export class ViewTool {
   readonly #state: EngineState;
   readonly #pointers: Pointers;
-  /** Pointer input that waits for earlier calls. */
-  #held: PointerInput[] | undefined;
+  /** Pointer input that waits for earlier calls, and what must come after it. */
+  #held: (() => void)[] | undefined;
 
   constructor(state: EngineState) {
     this.#state = state;
@@ -30,8 +30,9 @@ export class ViewTool {
   }
 
   detach(): void {
-    this.#held = undefined;
-    this.#pointers.reset();
+    const reset = () => this.#pointers.reset();
+    if (this.#held) this.#held.push(reset);
+    else reset();
     this.#state.setView(undefined, this.#state.frame);
   }
 
@@ -49,15 +50,16 @@ export class ViewTool {
   /** A stroke must wait for earlier calls, such as a change of brush or layer, or undo. */
   point(input: PointerInput): void {
     const calls = input.phase === 'down' && this.#pointers.isIdle ? pendingCalls() : undefined;
-    if (this.#held) this.#held.push(input);
+    const handle = () => this.#pointers.handle(input);
+    if (this.#held) this.#held.push(handle);
     else if (calls) {
-      this.#held = [input];
+      this.#held = [handle];
       void calls.finally(() => {
         const held = this.#held ?? [];
         this.#held = undefined;
-        for (const one of held) this.#pointers.handle(one);
+        for (const act of held) act();
       });
-    } else this.#pointers.handle(input);
+    } else handle();
   }
 
   hover(isNear: boolean, time: number): void {
