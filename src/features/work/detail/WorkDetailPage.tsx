@@ -48,7 +48,7 @@ export function WorkDetailPage({ id, highlightCommentId, highlightParentId, prev
     if (detail.state.value) void detail.renew();
   }, [id]);
 
-  if (isWorkGone(error)) return <WorkDeletedView />;
+  if (isWorkGone(error)) return <WorkDeletedView id={workId} />;
   if (error !== undefined && !work) {
     return (
       <AppPageFrame>
@@ -107,16 +107,16 @@ function useLeaveIfGone(id: number, authorId: number): void {
   }, [isDeleted, isBlocked, isCovered, page]);
 }
 
-function WorkDeletedView() {
-  const page = usePage();
+function WorkDeletedView({ id }: { readonly id: number }) {
   const [secondsLeft, setSecondsLeft] = useState(2);
   useEffect(() => {
     const timer = setTimeout(() => {
       if (secondsLeft > 1) setSecondsLeft(secondsLeft - 1);
-      else if (page.isOpen) popOrGoHome();
+      // Closes this page, and removes the work from all lists.
+      else AppEventBus.fire(workDeleted, id);
     }, 1000);
     return () => clearTimeout(timer);
-  }, [page, secondsLeft]);
+  }, [id, secondsLeft]);
   return (
     <AppPageFrame>
       <div className={styles.gone}>
