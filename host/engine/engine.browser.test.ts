@@ -148,12 +148,12 @@ test('while layers load, no stroke waits for a save, a cancelled one disappears,
   const { look, touch, engine: own } = openTestEngine();
   const { document, brush, view } = own.tools;
   await document.create(side, side);
+  own.tell('view', 'show', { x: 150, y: 100 }, side);
+  await brush.choose({ properties: { currentSize: 40 }, erases: false, hasNewImages: true });
   const place = { offsetX: 0, offsetY: 0 };
   const stored = Array.from({ length: 16 }, (_, i) => ({ name: `图层 ${i}`, path, ...place }));
   await document.load([...stored, { name: '草稿', ...place }], 16);
   const [, opened] = await Promise.all([document.start(), document.snapshot()]);
-  own.tell('view', 'show', { x: 150, y: 100 }, side);
-  await brush.choose({ properties: { currentSize: 40 }, erases: false, hasNewImages: true });
 
   const known = new Map(opened.layers.map(({ layer, version }) => [layer.id, version]));
   const saved = document.save(known, '/temporary/early', false);
