@@ -64,6 +64,8 @@ const png = {
 };
 
 let kept: StoredDocument | undefined;
+/** Why the copy lacks something. It must then be made anew, or a layer would be saved without a stroke. */
+let failure: unknown;
 /** A blank surface of the document's size, to calculate the places of tiles. */
 let grid = new Surface(1, 1);
 const tiles = new TileFile();
@@ -104,6 +106,7 @@ const copy = {
     changed: readonly StoredTile[],
     pictures: ReadonlyMap<number, StoredPicture>,
   ): Promise<Uint32Array<ArrayBuffer>[]> {
+    if (failure !== undefined) throw failure;
     await tiles.open();
     if (kept?.width !== document.width || kept.height !== document.height) {
       grid = new Surface(document.width, document.height);
@@ -111,14 +114,21 @@ const copy = {
     kept = document;
     retain(document.layers);
     for (const [layerId, picture] of pictures) untouched.set(layerId, picture);
-    for (const tile of changed) {
-      await makeTiles(tile.layerId);
-      tiles.write(grid, tile);
+    try {
+      for (const tile of changed) {
+        await makeTiles(tile.layerId);
+        tiles.write(grid, tile);
+      }
+    } catch (error) {
+      copy.forget();
+      failure = error;
+      throw error;
     }
     return changed.flatMap(({ pixels }) => pixels ?? []);
   },
 
   forget(): void {
+    failure = undefined;
     kept = undefined;
     retain([]);
   },

@@ -31,6 +31,7 @@ export class SafeCopy {
   readonly #pictures = new Map<Surface, StoredPicture>();
   #isClosed = false;
   #isLost = false;
+  #renewals = 0;
   /** Memory to reuse. Most tiles have the same size. */
   #spare: Uint32Array<ArrayBuffer>[] = [];
 
@@ -47,7 +48,10 @@ export class SafeCopy {
   }
 
   update(artwork: Artwork, activeId: number, painted: Change['painted'] = []): void {
-    if (this.#isLost) return;
+    if (!this.#isLost) this.#send(artwork, activeId, painted, this.#copyAll);
+  }
+
+  #send(artwork: Artwork, activeId: number, painted: Change['painted'], onFailure: () => void): void {
     const { width, height, stack } = artwork;
     const tiles: StoredTile[] = [];
     const pictures = new Map<number, StoredPicture>();
@@ -70,12 +74,13 @@ export class SafeCopy {
     this.#copied = new Set(stack.layers.map(({ surface }) => surface));
     const layers = stack.layers.map(({ surface: _surface, ...layer }) => layer);
     const document = { width, height, background: stack.background, activeId, layers };
+    const renewals = this.#renewals;
     this.#keeper.pictures.tools.copy.keep(document, tiles, pictures).then(
       (spare) => {
         this.#spare = [...spare, ...this.#spare].slice(0, maxSpare);
       },
       (error: unknown) => {
-        if (isIncomplete(error)) this.#copyAll();
+        if (isIncomplete(error) && renewals === this.#renewals) onFailure();
       },
     );
   }
@@ -90,9 +95,11 @@ export class SafeCopy {
     // The other worker may already have a copy of the next document.
     if (this.#isClosed) return;
     this.#isLost = false;
+    this.#renewals += 1;
     this.#forget();
     this.#copied.clear();
-    this.update(artwork, activeId);
+    // If memory is short, another try now would fail, too. The next save tries again.
+    this.#send(artwork, activeId, [], () => this.lose());
   }
 
   close(): void {
