@@ -36,7 +36,9 @@ export async function reopen(place: Place, canvasId: string): Promise<void> {
     expect(await openNativeCanvas(canvasId, { width: 300, height: 400 })).not.toHaveProperty('problem');
     return;
   }
-  await pages.push({ content: <CanvasPage canvasId={canvasId} />, isStill: true }).result;
+  // A page that slides in would be elsewhere when the first stroke begins.
+  const motion = { kind: 'none', in: 0, out: 0 } as const;
+  await pages.push({ content: <CanvasPage canvasId={canvasId} />, motion, isStill: true }).result;
   await closeOpenCanvas();
 }
 
