@@ -67,7 +67,7 @@ async function find(page: Page, place: string, timeoutMs = 5000): Promise<{ x: n
   let last: { x: number; y: number } | undefined;
   while (Date.now() < end) {
     const found = await page.evaluate(placeOf, place);
-    // Until it has stopped moving.
+    // Wait until it has stopped moving.
     if (found && found.x === last?.x && found.y === last.y) return found;
     last = found;
     await page.waitForTimeout(100);
@@ -102,7 +102,7 @@ async function signInOnce(page: Page, phone: string): Promise<void> {
     await tap(page, '我的');
     await login.or(page.getByText('Zenvo号')).first().waitFor({ timeout: 10_000 });
   };
-  // After its start, the development server reloads the first page, and the tap is lost.
+  // A newly started development server reloads the first page, and the tap is lost.
   await openProfile().catch(openProfile);
   if (await login.isVisible()) await signIn(page, phone);
 }

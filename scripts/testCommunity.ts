@@ -96,7 +96,7 @@ export class Member extends TestDevice {
     };
   }
 
-  /** Opens the push socket of an open app or, with a push name, that of a device with the app closed. */
+  /** Opens the push socket of an open app or, with a push name, of a device on which the app is closed. */
   async listen(pushName?: string): Promise<{ readonly messages: Item[]; readonly close: () => void }> {
     const [path, protocols] = pushName
       ? ['devices/ws', ['device', pushName]]
@@ -118,7 +118,7 @@ const onePicture = sharp({ create: { width: 60, height: 80, channels: 3, backgro
   .png()
   .toBuffer();
 
-/** Lets the cleaner check all files that any table mentions, and returns those that it has deleted. */
+/** Runs the cleaner on all files that any table mentions, and returns those that it has deleted. */
 async function forgottenFiles({ store, uploads }: Service, dataFolder: string): Promise<readonly string[]> {
   const tables = store.all<{ readonly name: string }>(
     "select name from sqlite_master where type = 'table' and sql not like '%virtual%' and name not like '%search%'",

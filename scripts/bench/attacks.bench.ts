@@ -38,7 +38,7 @@ async function publish(author: TestDevice, text: string): Promise<number> {
   return ((await author.call('/community/works/publish', work)) as { readonly id: number }).id;
 }
 
-/** Made now, since that takes a while, too. */
+/** Generated in advance, since that takes a while, too. */
 const hostilePictures = [90, 90, 90, 20_000, 20_000].map(slowJpeg);
 
 const attacks: Readonly<Record<string, Attack>> = {

@@ -38,7 +38,7 @@ let viewport: Viewport | undefined;
 let opened: Drawing | undefined;
 const restMs = 500;
 
-/** Tells what is open, and where the document is on the screen. */
+/** Gives the benchmarks access to the open drawing and to the document's position on the screen. */
 const placeTool: DeskTool = {
   name: 'place',
   Controls() {

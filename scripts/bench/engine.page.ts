@@ -120,7 +120,7 @@ const bench = {
     const before = new Surface(side, side);
     before.copy(surface, surface.whole);
     const compositor = new Compositor(side, side);
-    // As when a document opens.
+    // Composes everything once, as when a document opens.
     compositor.compose(stack, 4, surface.whole);
     const images = {
       head: maskOf({ width: 128, height: 128, data: new Uint8ClampedArray(128 * 128 * 4).fill(255) }),

@@ -5,7 +5,7 @@ import { median, servePage, withProfile } from './pages.ts';
 declare const drawing: (typeof import('./drawing.page.tsx'))['drawing'];
 
 const strokes = 20;
-/** Where the strokes are on the screen. */
+/** The position of the strokes on the screen. */
 const [y, left, right] = [430, 400, 700];
 /** Between the paint and the controls on the right. */
 const rim = 900;
@@ -37,7 +37,7 @@ export default async function measureLatency() {
   }
 }
 
-/** With a size, draws with a soft brush, else with the pen that is chosen at first. */
+/** Draws with a soft brush of this size or, without a size, with the default pen. */
 function measure(url: string, screen: MemoryScreen, place: 'host' | 'own', size?: number) {
   return withProfile(async (context) => {
     const page = await context.newPage();

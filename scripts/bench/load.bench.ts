@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { median, runService } from './pages.ts';
 
-/** What people load while they look around. */
+/** Typical requests of people who browse the community. */
 const paths = [
   'works/feed',
   'works/latest-feed',

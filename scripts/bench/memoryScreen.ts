@@ -38,7 +38,7 @@ export class MemoryScreen {
     return new MemoryScreen(server, folder, `:${display.toString().trim()}`);
   }
 
-  /** Four bytes per pixel: blue, green, red and nothing. */
+  /** Four bytes per pixel: blue, green, red and padding. */
   row(y: number): Buffer {
     return this.#read(this.#start + y * this.#rowLength, this.#rowLength);
   }

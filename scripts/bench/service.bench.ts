@@ -117,7 +117,7 @@ export default async function measureService() {
 
     store.run(`create temp table numbers as with recursive numbers (n) as
       (select 1 union all select n + 1 from numbers where n < 100000) select n from numbers`);
-    // Without the triggers, which update the counts row by row.
+    // Fill the tables without the triggers, which would update the counts row by row.
     const triggers = store.all<{ readonly name: string; readonly sql: string }>(
       "select name, sql from sqlite_master where type = 'trigger'",
     );
@@ -134,13 +134,13 @@ export default async function measureService() {
           headers,
           ...(body && { method: 'POST', body: JSON.stringify(body) }),
         });
-        // CPU time, so that other programs don't matter.
+        // Unlike elapsed time, CPU time doesn't depend on what else is running.
         const { user, system } = process.cpuUsage(start);
         times.push((user + system) / 1000);
         const { code } = (await response.json()) as { readonly code: number };
         if (code !== 0) throw new Error(`${path} failed with code ${code}`);
       }
-      // Without the first requests, which include compiling the code.
+      // Skip the first requests, which include compiling the code.
       const sorted = times.slice(20).toSorted((a, b) => a - b);
       const at = (part: number) => `${sorted[Math.floor((sorted.length - 1) * part)]!.toFixed(1)} ms`;
       figures[`${meaning} (95th percentile: ${at(0.95)}, longest: ${at(1)})`] = at(0.5);

@@ -27,7 +27,7 @@ export default async function measureStartup() {
     await browser.open(pages.guest, feedIsStored);
     const times = { member: [] as number[], guest: [] as number[], bare: [] as number[] };
     let scripts: readonly string[] = [];
-    // In turns, so that load on the machine affects all alike. The first run is a warm-up.
+    // Take turns, so that other load on the machine affects all pages alike. The first run is a warm-up.
     for (let run = 0; run <= runs; run += 1) {
       for (const name of ['member', 'guest', 'bare'] as const) {
         const opened = await browser.open(pages[name]);
@@ -50,7 +50,7 @@ export default async function measureStartup() {
     app.stop();
     bare.stop();
     await browser.stop();
-    // The browser's other processes still write for a moment.
+    // The browser's other processes keep writing for a moment.
     await rm(profile, { recursive: true, force: true, maxRetries: 10 });
   }
 }
@@ -91,7 +91,7 @@ const watchForTab = `
     })();
   });`;
 
-/** Resolves once the feed is on the screen, and so stored. */
+/** Resolves once the feed is on the screen, which means that it is stored, too. */
 const feedIsStored = `
   new Promise((resolve) => {
     (function look() {

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright';
 import { servePage, signIn, withBrowser } from './pages.ts';
 
-/** By then, the screen has settled after a tap. */
+/** How long the screen may take to settle after a tap. */
 const settleMs = 900;
 
 const back = 'back';

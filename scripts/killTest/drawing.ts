@@ -10,20 +10,19 @@ const rows = 14;
 const gap = 45;
 const [left, top] = [72, 60];
 
-/** What the canvas shows at some time. */
 interface State {
-  /** When the page had answered the change that led to it. */
+  /** When the page had handled the input that led to this state. */
   readonly time: number;
   readonly cells: readonly number[];
   readonly layers: number;
 }
 
-/** Changes older than this must be saved: the pause between two saves, and the time that a save takes. */
+/** Changes older than this must be saved. It covers the pause between two saves, and the save itself. */
 const maxLossMs = 1500 + 5000;
 
 /**
- * Draws dots with pauses, new layers and undo, on either drawing page. The stored canvas must match one of its former
- * states, and a recent one.
+ * Draws dots with pauses, new layers and undo, on either drawing page. The stored canvas must match one of its recent
+ * states.
  */
 export class DrawingRun extends KillRun {
   #canvasId = '';
@@ -77,7 +76,7 @@ export class DrawingRun extends KillRun {
     await page.getByRole('button', { name: '画笔' }).waitFor();
     await page.evaluate(() => drawing.untilStill());
     const change = async (state: Omit<State, 'time'>, act: () => Promise<void>) => {
-      // It may be saved before the page has answered.
+      // The change may be saved before the page reports that it is done.
       const next = { ...state, time: Infinity };
       seen.push(next);
       await act();

@@ -9,7 +9,7 @@ export abstract class KillRun {
   readonly #url: string;
   /** The page is ready once this global exists. */
   readonly #global: string;
-  /** The oldest change that was lost without breaking the rules. */
+  /** Counts only losses that are allowed. */
   longestLossMs = 0;
 
   constructor(browser: KillableBrowser, url: string, global: string) {
