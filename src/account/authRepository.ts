@@ -12,7 +12,7 @@ const countryCode = '86';
 
 export type SocialProvider = 'WECHAT' | 'QQ' | 'DOUYIN' | 'APPLE';
 
-/** What an SMS code is for. */
+/** The purpose of an SMS code. */
 type SmsScene = 'LOGIN' | 'MOBILE_REBIND_OLD' | 'MOBILE_REBIND_NEW';
 
 const loginSchema = v.object({
@@ -168,7 +168,7 @@ const parseOwnUser: Parser<UserEntity> = (data) => parseUser(parseMap(data).user
 class UserCalls extends BaseRepository {
   fetchCurrentUser(): Promise<ApiResult<UserEntity>> {
     return this.get(me, (data) => {
-      // Some fields may stand beside the user instead of in it.
+      // Some fields may be next to the user instead of in it.
       const { user, ...rest } = parseMap(data);
       return parseUser({ ...asJsonMap(user), ...rest });
     });

@@ -15,7 +15,7 @@ function Form({ name }: { readonly name: string }) {
   );
 }
 
-test('unsent text is there again however its form was closed, until it is sent', async () => {
+test('unsent text is restored however its form was closed', async () => {
   const stack = new PageStack();
   await render(<PageStackView stack={stack} />);
   const open = (name: string) => stack.push({ content: <Form name={name} />, isOpaque: false });

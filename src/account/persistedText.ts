@@ -3,7 +3,7 @@ import { preferences } from '../core/storage.ts';
 import { useValue } from '../ui/hooks.ts';
 import { currentUserIdProvider } from './session/authController.ts';
 
-/** The keys of what a user has entered into a form. The last one is for guests, who may sign in to send it. */
+/** The storage keys of a form's text: one for the user, and one for guests, who may sign in to send it. */
 export function useFormKeys(form: string): readonly [own: string, guest: string] {
   const userId = useValue(currentUserIdProvider) ?? 0;
   return [`unsent_text.${userId}.${form}`, `unsent_text.0.${form}`];

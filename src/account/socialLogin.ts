@@ -133,7 +133,7 @@ export const SocialLoginService = {
 
 interface SocialApp {
   readonly authorize: () => Promise<SocialAuthResult>;
-  /** What to tell users who don't have the app. */
+  /** The message for users who don't have the app. */
   readonly notInstalled: string;
 }
 

@@ -4,7 +4,7 @@ import { asyncProvider } from './state.ts';
 
 /* Cached files, and responses in the browser's cache storage. */
 
-/** What clearing the caches would free. Parts that can't be measured count as 0. */
+/** Measures what clearing the caches would free. Parts that can't be measured count as 0. */
 export async function measureCacheBytes(): Promise<number> {
   const parts = [sizeOnDisk(folders.temporary), sizeOnDisk(folders.cache), sizeOfResponses()];
   const sizes = await Promise.all(parts.map((part) => part.catch(() => 0)));

@@ -27,7 +27,7 @@ test('a burst of changes is written once, after the last one', async () => {
   expect(write).toHaveBeenCalledOnce();
 });
 
-test('changes without a pause are still written', async () => {
+test('constant changes are still written', async () => {
   const write = vi.fn().mockResolvedValue(undefined);
   const scheduler = new PersistScheduler('test', 2000, write);
   for (let time = 0; time < 17_000; time += 100) {

@@ -9,7 +9,7 @@ if (typeof document !== 'undefined') {
   });
 }
 
-/** Changes without a pause postpone a write by this many delays at most. */
+/** Constant changes can postpone a write by at most this many delays. */
 const maxDelays = 4;
 
 /**

@@ -26,7 +26,7 @@ afterEach(() => {
   Object.defineProperty(FileSystemFileHandle.prototype, 'createWritable', writing);
 });
 
-/** As Safari before 26. */
+/** Like Safari before 26. */
 function leaveWritingToWorkers() {
   delete (FileSystemFileHandle.prototype as Partial<FileSystemFileHandle>).createWritable;
 }

@@ -5,7 +5,7 @@ import { settings } from './settings.ts';
 const share = `https://${settings.shareHost}`;
 
 test.each([
-  // What people share
+  // Shared links
   [`${share}/work?id=123&comment_id=9`, '/work-detail/123?highlight-comment-id=9'],
   [
     `${share}/work?id=123&commentId=9&parentCommentId=4`,
@@ -43,7 +43,7 @@ test.each([
   ['zenva://work', undefined],
   ['zenva://mine', undefined],
   ['zenva://', undefined],
-  // Links of others
+  // Links to other sites
   ['https://other.example/open?path=%2Fwork%2F8', '/work-detail/8'],
   ['https://other.example/open', undefined],
   ['https://other.example/search?keyword=cats', undefined],

@@ -73,7 +73,7 @@ class Logger {
     document.addEventListener('visibilitychange', () => void this.flush());
   }
 
-  /** Resolves when everything so far has been written, or has failed to be. */
+  /** Writes all pending lines. Never rejects. */
   flush(): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;

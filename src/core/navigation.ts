@@ -8,7 +8,7 @@ import { PageStack, type Entry, type Page } from './pageStack.ts';
 
 export const pages = new PageStack();
 
-/** What a caller passes besides the location. Only the `PageLink` it was passed to can read it. */
+/** A value that is passed along with the location. Only the `PageLink` that opened the page can read it. */
 export interface Opening {
   readonly link: object;
   readonly extra: unknown;

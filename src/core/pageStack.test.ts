@@ -46,7 +46,7 @@ test('going back asks each guard once, leaves inner pages first, and never empti
   mayLeave(true);
   await vi.waitFor(() => expect(names(stack)).toEqual(['home']));
 
-  // A form on the last page, too: the person goes a step back in it, then out of the app.
+  // On the last page, too, going back first leaves a step of the form, and only then the app.
   const leaveApp = vi.fn();
   const answers = [false, true];
   home.addLeaveGuard(() => answers.shift()!);

@@ -23,7 +23,7 @@ class Works extends Controller<readonly Work[]> {
     this.state = this.state.map((work) => (work.id === id ? { ...work, likes: work.likes + 1 } : work));
   }
 
-  /** One change, and one that is none. */
+  /** Sets a new object, then the same one again. */
   repeat(): void {
     const equal = [...this.state];
     this.state = equal;
@@ -44,7 +44,7 @@ function deferred<T>() {
 }
 
 describe('values and listeners', () => {
-  test('each change is reported once, with old and new state; the same object is no change', () => {
+  test('each change is reported once, with old and new state; setting the same object isn’t a change', () => {
     const container = new Container();
     const heard = vi.fn();
     const stop = container.listen(worksProvider, heard);

@@ -24,7 +24,7 @@ export async function openSyncFile(path: string): Promise<SyncFile> {
   return (handle as unknown as { createSyncAccessHandle(): Promise<SyncFile> }).createSyncAccessHandle();
 }
 
-/** What `fileWorker.ts` is asked to do. */
+/** A message to `fileWorker.ts`. */
 export interface WriteRequest {
   readonly path: string;
   readonly content: Blob;

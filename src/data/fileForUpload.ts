@@ -6,7 +6,7 @@ import { eraseLocation, videoWithoutLocation } from './eraseLocation.ts';
 import { maxUntouchedBytes } from './uploadLimits.ts';
 
 /*
- * A worker that prepares pictures and videos for upload. All lose the place where they were taken. Large pictures are
+ * A worker that prepares pictures and videos for upload. It removes the place where they were taken. Large pictures are
  * shrunk, which removes all metadata except for the AI label, and formats that not every browser shows become JPEG.
  */
 
@@ -20,13 +20,13 @@ export interface FileForUpload {
   readonly mayMove: boolean;
 }
 
-/** The service opens no larger ones. */
+/** The service doesn't open larger ones. */
 const maxPixels = 100_000_000;
 
 async function prepare({ file, isOriginal, mayMove }: FileForUpload): Promise<Blob> {
   if (file.type.startsWith('video/')) return videoWithoutLocation(file);
   const picture = await createImageBitmap(file).catch(() => undefined);
-  // Damaged pictures, too: others would see only a part.
+  // Refuse damaged pictures, too: others would see only a part of them.
   if (!picture) throw new Problem('无法读取图片');
   try {
     const bytes = new Uint8Array(await file.arrayBuffer());
@@ -58,7 +58,7 @@ async function shrink(picture: ImageBitmap, from: string | undefined, bytes: Byt
   const draw = (as: string) =>
     drawScaled(picture, size, { isPaper: as === 'image/jpeg' }).convertToBlob({ type: as, quality: 0.8 });
   let sent = await draw(type);
-  // Safari writes no WebP but PNG, which would be far larger.
+  // Safari can't write WebP. It returns PNG instead, which would be far larger.
   if (sent.type !== type) sent = await draw('image/jpeg');
   const to = new Uint8Array(await sent.arrayBuffer());
   const parts = type === 'image/png' ? pngWithLabel(bytes, to) : jpegWithLabel(bytes, to);
@@ -80,7 +80,7 @@ function* segmentsOf(jpeg: Bytes): Generator<{ readonly kind: number; readonly s
   }
 }
 
-/** Whether a JPEG has the four colours of print. Each program shows these differently. */
+/** Whether a JPEG is in CMYK, which looks different in each program. */
 const isForPrint = (bytes: Bytes) =>
   [...segmentsOf(bytes)].some(({ kind, segment }) => kind >= 0xc0 && kind <= 0xc2 && segment[9] === 4);
 

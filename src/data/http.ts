@@ -36,7 +36,7 @@ export interface ApiRequest {
   readonly timeout?: number | undefined;
   /** The request is small and must arrive even if the page closes. */
   readonly outlivesPage?: boolean | undefined;
-  /** Resolves to the whole reply, with what stands beside "data". */
+  /** Resolves to the whole reply instead of its "data". */
   readonly keepsEnvelope?: boolean | undefined;
 }
 

@@ -83,7 +83,7 @@ class NetworkController extends Controller<NetworkStatus> {
   }
 }
 
-/** Whether the service is down, as far as this error tells. */
+/** Whether this error suggests that the service is down. Undefined if it says nothing about that. */
 function isOutage(error: unknown): boolean | undefined {
   if (!(error instanceof TransportError)) return undefined;
   const { kind, reply } = error;

@@ -103,7 +103,7 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
   }
 
   protected start(): void {
-    // What is shown already changes without a spinner.
+    // Items that are already shown are updated without a spinner.
     void this.refresh({ isSilent: this.state.items.length > 0 });
   }
 
@@ -144,7 +144,7 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
     return this.refresh({ isSilent: true });
   }
 
-  /** Removes a deleted item, also from pages that still arrive with it. */
+  /** Removes a deleted item, even if a page that arrives later still has it. */
   removeDeleted(key: string | number): void {
     this.#deleted.add(key);
     this.#dropUnwanted();

@@ -22,7 +22,6 @@ type OnProgress = (fraction: number) => void;
 
 type Upload = (file: Blob, onProgress?: OnProgress) => Promise<UploadedImage>;
 
-/** What the file is for. */
 interface Purpose {
   /** The prefix of the file's name. */
   readonly name: string;
@@ -189,7 +188,7 @@ export async function sendAll<T>(files: readonly T[], send: (file: T) => Promise
 /**
  * Prepares a picture for upload: shrinks large ones unless `isOriginal`, converts formats that not every browser shows
  * to JPEG, and removes the place where a photo was taken. The result's type always matches its bytes. `mayMove` allows
- * animated GIFs. Videos only lose their place.
+ * animated GIFs. Videos only lose their location.
  */
 export function prepareForUpload(
   file: Blob,

@@ -1,2 +1,2 @@
-/** Larger pictures are shrunk before their upload. Animated ones then stand still. */
+/** Larger pictures are shrunk before their upload. Animated ones lose their animation. */
 export const maxUntouchedBytes = 1024 ** 2;

@@ -5,7 +5,7 @@ import { usePullDown } from './pullDown.ts';
 import { useKeyboardInset } from './theme.ts';
 
 export interface DialogLook {
-  /** Whether a tap outside closes it, and whether going back does. */
+  /** Whether a tap outside closes the dialog. */
   readonly isDismissible?: boolean;
   readonly isBackDismissible?: boolean;
   /** The colour over the page. */

@@ -39,7 +39,7 @@ test('the bar hides when the page scrolls down by 8 pixels at once, and comes ba
   await scrollTo(100);
   expect(isAway()).toBe(false);
 
-  // The keyboard reaches it while it is away.
+  // The Tab key reaches the hidden bar and brings it back.
   await scrollTo(200);
   await expect.poll(isAway).toBe(true);
   await userEvent.keyboard('{Tab}');

@@ -21,8 +21,8 @@ export function useShowBottomBar(): () => void {
 }
 
 /**
- * A bottom bar that hides while the content scrolls down, with a button to scroll back to the top. It comes first in the
- * document: with the keyboard, nobody gets past the end of an endless list.
+ * A bottom bar that hides while the content scrolls down, with a button to scroll back to the top. It comes first in
+ * the document, since keyboard users would never get past an endless list.
  */
 export function HideOnScrollBottomBar({ children, bar, view }: HideOnScrollProps) {
   const [isShown, setIsShown] = useState(true);

@@ -2,7 +2,6 @@ import type { ReactNode } from 'react';
 import { MdChevronRight } from 'react-icons/md';
 import styles from './MenuList.module.css';
 
-/** A list of `MenuCard`s. */
 export function MenuList({ children }: { readonly children: ReactNode }) {
   return <div className={styles.list}>{children}</div>;
 }

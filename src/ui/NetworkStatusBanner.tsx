@@ -38,7 +38,7 @@ export function NetworkStatusBanner({ children }: { readonly children: ReactNode
     };
   }, []);
   const isStill = useSyncExternalStore(pages.subscribe, hasStillPage);
-  // There it has no place of its own.
+  // A banner would push the drawing down.
   const isToast = isStill && shown === 'offline';
   useEffect(() => {
     if (isToast) showOverlayToast('网络连接已断开');

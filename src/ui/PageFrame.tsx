@@ -17,7 +17,7 @@ interface AppTopBarProps {
   /** As #RRGGBB. On a dark colour, the text and the back button are white. */
   readonly backgroundColor?: string;
   readonly foregroundColor?: string;
-  /** Has no background, for dark pages. */
+  /** Removes the background, for dark pages. */
   readonly transparent?: boolean;
 }
 

@@ -104,7 +104,7 @@ function usePullToRefresh(scroller: HTMLElement | null, onRefresh: ScrollAreaPro
       const down = point.clientY - start.clientY;
       if (pull === 0) {
         if (down <= Math.abs(point.clientX - start.clientX)) {
-          // This gesture is something else, and stays that until it ends.
+          // This isn't a pull, so ignore the rest of the gesture.
           start = undefined;
           return false;
         }

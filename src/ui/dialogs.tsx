@@ -85,10 +85,10 @@ export interface ConfirmOptions {
   readonly picture?: string;
   readonly maxWidth?: number;
   readonly verticalButtons?: boolean;
-  /** Whether a tap outside closes the dialog, and whether going back does. */
+  /** Whether a tap outside closes the dialog. */
   readonly barrierDismissible?: boolean;
   readonly backDismissible?: boolean;
-  /** Opens while the user may be tapping something else. Taps that come before anybody could read it are ignored. */
+  /** Opens while the user may be tapping something else. Ignores taps until there was time to read it. */
   readonly opensByItself?: boolean;
   /** Waits for the closing animation before anything else happens. */
   readonly waitForClose?: boolean;

@@ -110,7 +110,6 @@ export function showFailure(what: string, error: unknown): void {
   showErrorToast(`${what}: ${userMessage(error) ?? '请稍后重试'}`);
 }
 
-/** In pixels. */
 const fieldGap = 12;
 
 const fields = 'textarea, input:not([type="range"], [type="radio"], [type="checkbox"], [type="file"])';

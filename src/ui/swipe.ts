@@ -1,6 +1,5 @@
 import { useRef, type PointerEvent } from 'react';
 
-/** In pixels. */
 const swipeDistance = 60;
 
 interface SwipeListeners {

@@ -102,7 +102,7 @@ export function guardDoubleTaps(): () => void {
 }
 
 function begin(event: PointerEvent): void {
-  // A second finger means that this is no tap.
+  // With a second finger, this isn't a tap.
   release();
   if (!event.isPrimary) return;
   const { clientX: x, clientY: y, timeStamp: time } = event;

@@ -30,7 +30,10 @@ export function touch(
 /** The first command opens the connection. Only after that do commands keep their order without waiting for each other. */
 let connection: Promise<unknown> | undefined;
 
-/** Taps with one finger. Sends both events at once: on a busy machine, a finger that waits for its next event is resting. */
+/**
+ * Taps with one finger. Sends both events together: on a busy machine, a pause between them would turn the tap into a
+ * long press.
+ */
 export async function tap(spot: Spot, time = Date.now(), duration = 50): Promise<void> {
   connection ??= cdp().send('Input.setIgnoreInputEvents', { ignore: false });
   await connection;

@@ -16,7 +16,7 @@ import styles from './IdentityVerificationPage.module.css';
 import { SmsCodeField } from './phoneFields.tsx';
 import { formatMaskedPhone, isValidMobileNumber } from './phoneNumber.ts';
 
-/** What the verification is for. Each purpose has its own SMS codes, and a next page that takes the token. */
+/** Each purpose has its own SMS codes, and a next page that takes the token. */
 interface Purpose {
   readonly send: () => Promise<ApiResult<unknown>>;
   /** Resolves to the token; null if the service didn't provide one. */

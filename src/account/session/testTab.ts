@@ -21,7 +21,7 @@ connectNavigation({
 });
 RouterStartupGate.markReady();
 
-/** What the user-scoped service was told, in order. */
+/** The calls of the user-scoped service below, in order. */
 export const heard: string[] = [];
 
 /** Set `isBroken` to make the next login fail. */

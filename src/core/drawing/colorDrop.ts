@@ -1,7 +1,7 @@
 import type { Size } from '../pixels/geometry.ts';
 import { wait } from '../wait.ts';
 
-/** The steps of a colour that spreads. Each one shows the area grown by so many pixels, or shrunk. */
+/** By how many pixels the area has grown at each step; negative if it has shrunk. */
 const smallGrowth = { steps: [-30, -25, -20, -15, -11, -8, -5, -3, -1, 0, 2, 0], stepMs: 18 };
 const largeGrowth = {
   steps: [-50, -49, -47, -44, -40, -36, -32, -28, -24, -20, -16, -12, -9, -6, -4, -2, -1, 1, 0],

@@ -148,7 +148,7 @@ interface BrushCalls {
   sample(properties: Readonly<Record<string, unknown>>, size: Size): Promise<Pixels>;
 }
 
-/** What a new shape does to the selection. `invert` inverts the part inside the shape. */
+/** How a new shape changes the selection. `invert` inverts the part inside the shape. */
 export type Combination = 'replace' | 'add' | 'subtract' | 'invert';
 
 /**

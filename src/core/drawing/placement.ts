@@ -26,7 +26,7 @@ const maxScale = 40;
 const minVisible = 60;
 const sharpZoom = 3;
 
-/** Where the document is on the screen. */
+/** The document's position on the screen. */
 export class Placement {
   view = middle;
   frame: Frame = { width: 1, height: 1, pixelRatio: 1, leftReserve: 0 };

@@ -5,7 +5,7 @@ import { Pointers } from './pointers.ts';
 let said: string[];
 let pointers: Pointers;
 let time: number;
-/** Where the document has gone by all moves together. */
+/** The sum of all moves of the document. */
 let way: { x: number; y: number; factor: number; turn: number };
 
 beforeEach(() => {
@@ -203,7 +203,7 @@ test.each([
     time -= 10;
     play(`touch 2 move ${130 + x * step},${y * step}`);
   }
-  // What makes sure that this is no tap is left out.
+  // The first pixels, which tell a pan from a tap, aren't applied.
   const steps = 10 - Math.ceil(13 / (x + y));
   expect(way.x).toBeCloseTo(x * steps);
   expect(way.y).toBeCloseTo(y * steps);
@@ -235,7 +235,7 @@ test('without a colour picker, a finger may rest before it moves', () => {
   expect(begun).toEqual([2]);
 });
 
-test('input that arrives late on a busy device is no long press', () => {
+test('input that arrives late on a busy device isn’t a long press', () => {
   const late = (...steps: readonly string[]) => {
     play('touch 1 down');
     vi.advanceTimersByTime(900);

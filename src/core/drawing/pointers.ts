@@ -2,7 +2,6 @@ import { isDoubleTap } from '../doubleTap.ts';
 import { distance, type Point } from '../pixels/geometry.ts';
 import type { PointerInput, Sample } from './pointerInput.ts';
 
-/** What the recognised gestures do. */
 export interface Gestures {
   /** Returns whether a stroke has begun. Locked layers take none. */
   beginStroke(samples: readonly Sample[]): boolean;

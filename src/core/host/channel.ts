@@ -1,6 +1,6 @@
 /*
- * The app runs inside a mobile host, and the two talk over named channels. This folder declares all of them, so it is
- * all that somebody who builds a host has to read.
+ * The app runs inside a mobile host, and the two talk over named channels. This folder declares all of them. To build a
+ * host, you don't have to read anything else.
  *
  * Each file covers one subject: the types say which methods a channel has, and the line with `app.channel` names it.
  *
@@ -106,7 +106,7 @@ export class ChannelEnd implements Peer {
     };
   }
 
-  /** Answers all methods of a channel that have no own handler. */
+  /** Answers the channel's methods that don't have a handler of their own. */
   answerAll(channel: string, handler: (method: string, argument: unknown) => unknown): void {
     this.#channelHandlers.set(channel, handler);
   }

@@ -125,7 +125,7 @@ export const drawingPage = app.channel<DrawingPageMethods, DrawingPageRequests>(
   'zenva.art/new_canvas_native',
 );
 
-/** What the app may send while a canvas is open. */
+/** The notices that the app may send while a canvas is open. */
 export type PageNotices = Omit<
   DrawingPageMethods,
   'openNativeNewCanvas' | 'closeNativeNewCanvas' | 'createLayerWithImageOnSession'

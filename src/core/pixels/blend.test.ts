@@ -61,6 +61,6 @@ test.each([
 });
 
 test('on a translucent backdrop, a mode applies only as far as that is opaque', () => {
-  // Multiplying with black ground of half alpha darkens half of the paint.
+  // A half-transparent black backdrop darkens the paint by half.
   expect(blend('multiply', [0, 0, 0, 128], [200, 200, 200, 255])).toEqual([100, 100, 100, 255]);
 });

@@ -11,7 +11,7 @@ export const maxFilmBytes = 20e6;
 /** Frames are numbered from 1. */
 export const frameName = (frame: number) => `${String(frame).padStart(8, '0')}.jpg`;
 
-/** Undefined if the file is no frame. */
+/** Undefined if the file isn't a frame. */
 export function frameNumber(name: string): number | undefined {
   const digits = /^(\d+)\.jpg$/.exec(name)?.[1];
   return digits === undefined ? undefined : Number(digits);
@@ -21,8 +21,8 @@ export function frameNumber(name: string): number | undefined {
 const minLength = 240;
 
 /**
- * Encodes a frame, at a smaller scale if it takes too many bytes. Resolves also to that scale: the next frame can begin
- * with it, since it looks much the same.
+ * Encodes a frame, at a smaller scale if it takes too many bytes. Also resolves to that scale, so that the next frame,
+ * which looks much the same, can start with it.
  */
 export async function encodeFrame(
   picture: ImageBitmap | OffscreenCanvas,

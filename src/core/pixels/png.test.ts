@@ -10,23 +10,20 @@ const kinds: Readonly<Record<string, (i: number) => number>> = {
   mixed: (i) => (i % 97 < 70 ? 0x01ff0003 : Math.imul(i, 40503) >>> 0),
 };
 
-test.each(Object.entries(kinds))(
-  '%s pictures of any size are read by other programs as they were',
-  async (_, kind) => {
-    for (const [wide, high] of [
-      [1, 1],
-      [3, 300],
-      [70, 257],
-    ] as const) {
-      const words = Uint32Array.from({ length: wide * high }, (__, i) => kind(i));
-      const picture = { width: wide, height: high, data: new Uint8ClampedArray(words.buffer) };
-      const png = writePng(picture);
-      const read = await sharp(png).raw().toBuffer();
-      expect(Buffer.compare(read, Buffer.from(words.buffer))).toBe(0);
-      expect(readPng(png)).toEqual(picture);
-    }
-  },
-);
+test.each(Object.entries(kinds))('other programs read %s pictures of any size unchanged', async (_, kind) => {
+  for (const [wide, high] of [
+    [1, 1],
+    [3, 300],
+    [70, 257],
+  ] as const) {
+    const words = Uint32Array.from({ length: wide * high }, (__, i) => kind(i));
+    const picture = { width: wide, height: high, data: new Uint8ClampedArray(words.buffer) };
+    const png = writePng(picture);
+    const read = await sharp(png).raw().toBuffer();
+    expect(Buffer.compare(read, Buffer.from(words.buffer))).toBe(0);
+    expect(readPng(png)).toEqual(picture);
+  }
+});
 
 const width = 37;
 const height = 23;

@@ -21,7 +21,7 @@ export interface Background {
   readonly isHidden: boolean;
 }
 
-/** The whole picture. Immutable: to undo a change means to use the old stack again. */
+/** The whole picture. Immutable, so undo only has to bring back the old stack. */
 export interface Stack {
   readonly background: Background;
   /** Bottom layer first. */

@@ -20,7 +20,7 @@ export type BrushRequests = {
   persistBrushSidebarScalars: (
     request: PageSession & BrushScalars & { readonly brushId: string; readonly drawMode: DrawMode },
   ) => Answer<{ readonly ok: true }>;
-  /** A picture of the brush's head, which fills 70 % of it. Other properties than `brushId` replace the stored ones. */
+  /** A picture of the brush's head, which fills 70 % of it. All properties except `brushId` replace the stored ones. */
   resolveSidebarBrushHeadPreview: (
     request: PageSession & { readonly properties: BrushPayload['properties'] },
   ) => Answer<{ readonly ok: true; readonly headPath: string }>;

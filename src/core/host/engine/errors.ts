@@ -8,13 +8,13 @@ export type EngineErrorCode =
   // The command failed.
   | 'INVALID_ARGUMENT'
   | 'UNKNOWN_LAYER'
-  | 'STROKE_IN_PROGRESS' // Somebody keeps drawing. Whoever asks for pictures or layers may ask again.
+  | 'STROKE_IN_PROGRESS' // The user is still drawing. Callers may retry.
   | 'ENGINE_LOST' // The engine crashed, and is starting again.
   | 'OUT_OF_MEMORY'
   | 'STORAGE_FULL'
   | 'ENGINE_ERROR' // Anything else.
   | 'CONTEXT_RELEASED' // Optional, after `destroySDKContext`. The app ignores it.
-  // Only the commands that name them.
+  // Only commands whose comments mention these fail with them.
   | 'RENDER_NOT_READY'
   | 'PREPARE_NOT_READY'
   | 'NOT_READY'

@@ -222,7 +222,7 @@ type LayerPropertyChange = {
 
 export const layerProperties = { isHidden: 1, isLocked: 2, opacity: 4, name: 11 } as const;
 
-/** What a new shape does to the selection. */
+/** How a new shape changes the selection. */
 export const selectionActions = { replace: 0, add: 1, subtract: 2 } as const;
 export type SelectionAction = keyof typeof selectionActions;
 type SelectionActionCode = (typeof selectionActions)[SelectionAction];

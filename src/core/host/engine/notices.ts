@@ -40,7 +40,7 @@ export interface EngineNoticeData {
   /** Sent instead of drawing a dot, after `setPanelDismissGestureEnabled`. */
   canvasTapped: None;
   stylusHover: None;
-  /** Holding a finger still picks a colour. */
+  /** A long press picks a colour. */
   eyedropperGestureChanged: {
     readonly phase: 'start' | 'update' | 'end' | 'cancel';
     readonly pointerId?: number | undefined;

@@ -44,7 +44,7 @@ export type ViewportNotices = {
     readonly values: readonly number[];
     readonly pixelScale: number;
   }) => void;
-  /** Holding a finger still picks a colour. These three report its start, moves and end. */
+  /** A long press picks a colour. These three report its start, moves and end. */
   onCanvasEyedropperLongPress: (finger: FingerPlace) => void;
   onCanvasEyedropperPointerMove: (finger: FingerPlace) => void;
   onCanvasEyedropperPointerUp: (finger: FingerPlace) => void;
