@@ -8,7 +8,6 @@ import { preferences } from '../core/storage.ts';
 interface CanvasAiState {
   readonly prompt: string;
   readonly selectedWorkflowId: string | undefined;
-  /** Prompts by workflow id. */
   readonly workflowPromptMap: Readonly<Record<string, string>>;
   readonly workflowRedrawMap: Readonly<Record<string, number>>;
   /** The picture's path is in `localPath`. */
@@ -33,10 +32,8 @@ const fields = Object.keys(names) as (keyof CanvasAiState)[];
 /** The storage key of a single field. */
 export const aiKeyOf = (canvasId: string, field: keyof CanvasAiState) => keyOf(canvasId, names[field]);
 
-/** The folder of a canvas's generated pictures. */
 export const historyFolderOf = (canvasId: string) => joinPath(folders.documents, 'ai_history', canvasId);
 
-/** The folder of a canvas's reference pictures. */
 export const referenceFolderOf = (canvasId: string) =>
   joinPath(folders.support, 'new_canvas_ai_reference_images', canvasId.replaceAll(/[^\w-]/g, '_'));
 

@@ -236,7 +236,7 @@ function isConnectionError(error: unknown): boolean {
   return error instanceof TransportError && error.kind !== 'cancelled';
 }
 
-/** Its error codes for tasks that have ended while nobody was connected, or before a restart. */
+/** The service's error codes for tasks that ended while nobody was connected, or before a restart. */
 const lostTaskCodes: readonly string[] = ['TASK_ABANDONED', 'TASK_NOT_FOUND'];
 
 /** Returns the URL of the finished picture, or the progress from 0 to 1. */

@@ -1,7 +1,6 @@
 import { Problem } from '../core/problem.ts';
 import { aiErrorCodeMessage, type ApiFailure } from '../data/repository.ts';
 
-/** The reason why an AI run has failed. */
 export class AiFailure extends Problem {
   /** For the analytics. */
   readonly code: 'generate_failed' | 'capture_failed' | 'connection_failed';

@@ -80,7 +80,7 @@ const taskSchema = v.object({
 /** A run that is under way, stored until it ends. */
 type Task = v.InferOutput<typeof taskSchema>;
 
-/** What the parts of a run need. */
+/** Shared by all steps of a run. */
 interface Run {
   readonly timing: AiGenTiming;
   readonly signal: AbortSignal;
@@ -96,8 +96,7 @@ const aborted = new Error('The person has ended the run');
 class GenerationController extends Controller<Generation> {
   readonly #canvasId: string;
   #ending: AbortController | undefined;
-  /** The last run that was started. */
-  #request: GenerationRequest | undefined;
+  #lastRequest: GenerationRequest | undefined;
   #lastStart = -Infinity;
   readonly #livePictures: string[] = [];
   #realtimeWorkflowId: string | undefined;
@@ -176,7 +175,7 @@ class GenerationController extends Controller<Generation> {
     const release = ref.hold();
     const ending = new AbortController();
     this.#ending = ending;
-    this.#request = request;
+    this.#lastRequest = request;
     const isCurrent = () => ref.isCurrent && this.#ending === ending;
     const timing = new AiGenTiming();
     this.state = { ...this.state, status: 'preparing', progress: 0, error: undefined, taskId: undefined };
@@ -338,7 +337,7 @@ class GenerationController extends Controller<Generation> {
     this.#ending = undefined;
     this.#lastStart = -Infinity;
     this.state = { ...this.state, status: 'idle', progress: 0 };
-    this.#report(this.#request!, 'cancelled', 'user_abort');
+    this.#report(this.#lastRequest!, 'cancelled', 'user_abort');
     return true;
   }
 
@@ -373,7 +372,6 @@ class GenerationController extends Controller<Generation> {
   }
 }
 
-/** By canvas id. */
 export const generationProvider = family((canvasId: string) =>
   controllerProvider('aiGeneration', () => new GenerationController(canvasId)),
 );

@@ -127,7 +127,6 @@ class HistoryController extends Controller<History> {
   }
 }
 
-/** By canvas id. */
 export const aiHistoryProvider = family((canvasId: string) =>
   controllerProvider('aiHistory', () => new HistoryController(canvasId)),
 );

@@ -141,7 +141,6 @@ class PanelSettingsController extends Controller<PanelSettings> {
   }
 }
 
-/** By canvas id. */
 export const panelSettingsProvider = family((canvasId: string) =>
   controllerProvider('aiPanelSettings', () => new PanelSettingsController(canvasId)),
 );

@@ -182,7 +182,6 @@ class ReferenceController extends Controller<References> {
   }
 }
 
-/** By canvas id. */
 export const referenceImagesProvider = family((canvasId: string) =>
   controllerProvider('aiReferenceImages', () => new ReferenceController(canvasId)),
 );

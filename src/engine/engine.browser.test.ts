@@ -53,7 +53,7 @@ async function openDocument(...layers: readonly CachedLayer[]): Promise<readonly
 
 type Place = readonly [x: number, y: number];
 
-/** With the mouse, between places of the document: at this size its pixels are those of the page. */
+/** Drags the mouse between two places of the document. Its pixels match the page's at this size. */
 async function draw(from: Place, to: Place): Promise<void> {
   const place = ([x, y]: Place) => ({ x: x + 50, y: y + 50 });
   const target = page.elementLocator(element);
@@ -218,7 +218,7 @@ test('commands wait for a lost document or view, and run when it is back', async
   await showView();
   await openDocument(layer('图层 1'));
   await canvas.waitUntilReady();
-  // The engine is asked just when it has closed the document.
+  // This call reaches the engine just after it has closed the document.
   const image = canvas.getWorkImage(width, height);
   await sdk.destroySDKContext();
   const snapshot = canvas.getLayerStackSnapshot();

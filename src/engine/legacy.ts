@@ -124,7 +124,7 @@ async function callForLayer<M extends CommandWithNotice>(method: M, argument: Ar
   throw new HostError('INVALID_LAYER_ID', `${method} 未返回有效图层 id`);
 }
 
-/** The commands of `LegacyCalls`, where their meaning is explained. Failures reach the caller as they are. */
+/** The commands of `LegacyCalls`, which explains them. Callers get the engine's errors unchanged. */
 export const LegacySdkChannel = {
   bootstrapAndroidCanvasEnvironment: (width: number, height: number) =>
     call('bootstrapAndroidCanvasEnvironment', { width, height, callbackMethod }),

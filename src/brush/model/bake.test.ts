@@ -18,7 +18,7 @@ const pixel = ({ width, data }: Pixels, x: number, y: number) =>
   Array.from(data.slice((y * width + x) * 4, (y * width + x) * 4 + 4));
 
 /** Background on the left, the shape on the right. */
-const halves = (ground: Color, shape: Color) => paint(4, 4, (x) => (x < 2 ? ground : shape));
+const halves = (background: Color, shape: Color) => paint(4, 4, (x) => (x < 2 ? background : shape));
 
 test.each([
   ['white on transparent', halves(clear, white), 255],

@@ -68,7 +68,7 @@ const brushSettings = {
   brushId: text,
   /** The kind of brush, which decides whether it smudges or mixes. */
   name: { read: (value) => positive(readInteger(value) ?? 0), limit: asIs } as Setting<number>,
-  /** The head: the name of a built-in picture, a file of the user's, or PNG data. */
+  /** The head: the name of a built-in picture, the path of the user's own, or PNG data. */
   image: { read: readText, limit: pictureName, fallback: 'blur_100.png' },
   imagePath: text,
   imagePNGData: picture,

@@ -48,7 +48,7 @@ async function headOf(brush: CompleteBrush, isKept: boolean): Promise<Brush> {
   return { image: undefined, imagePath: baked.path, imagePNGData: baked.bytes, imgAngle };
 }
 
-/** Returns the path of the head's baked picture, of which the head fills `headSpan`. */
+/** Returns the path of the head's baked picture. The head fills `headSpan` of it. */
 export async function headPicture(brush: CompleteBrush): Promise<string | undefined> {
   return (await bakedPicture(brush, 'image', headShape(brush), true))?.path;
 }

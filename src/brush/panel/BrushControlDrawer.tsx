@@ -79,7 +79,6 @@ export function BrushControlDrawer(props: BrushControlDrawerProps) {
 }
 
 interface ValueSliderProps extends SliderValue {
-  /** What its track shows. */
   readonly track: 'size' | 'opacity';
   /** Shown beside the finger while it is down. */
   readonly tip: ReactNode;

@@ -119,7 +119,7 @@ export class BrushLibrary {
     }));
   }
 
-  /** Deletes a brush of the user's, or resets a built-in one. */
+  /** Deletes one of the user's own brushes, or resets a built-in one. */
   async remove(brushId: string): Promise<void> {
     await this.#forget([brushId]);
   }

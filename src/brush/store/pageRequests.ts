@@ -22,7 +22,7 @@ const library = new BrushLibrary();
 
 /** The kind of brush that is the default eraser. */
 const defaultEraserKind = 11076;
-/** The default brush. A fixed one, so that adding a brush doesn't change it. */
+/** Fixed, so that adding a brush doesn't change the default. */
 const defaultBrush = 'export_硬笔_基础';
 
 /** The tool's last brush, or a default. */
@@ -68,7 +68,7 @@ async function catalogOf(groups: readonly BrushGroup[]): Promise<readonly BrushC
   }));
 }
 
-/** The page that has loaded the catalogue last. */
+/** The page that last loaded the catalogue. */
 let lastPage: PageSession | undefined;
 
 /** Tells the open drawing page to reload its brushes, and to select `brushId` if given. */

@@ -152,7 +152,7 @@ function useCanvasPress() {
 }
 
 interface PanelPlaceProps {
-  /** Among the open panels, in the order in which they were opened. Less than 0 if the panel is closed. */
+  /** The panel's index among the open ones, oldest first. Negative if it is closed. */
   readonly position: number;
   readonly isPinned: boolean;
   readonly children: ReactNode;

@@ -27,8 +27,8 @@ export function DrawingPage({ engine, tools, request, opening }: DrawingPageProp
   }, [opening]);
   useEffect(() => {
     const element = frame.current!;
-    // Otherwise the browser takes a quick stroke for scrolling with momentum, and the next tap only stops that instead
-    // of pressing a button.
+    // Otherwise the browser mistakes a quick stroke for scrolling with momentum. The next tap would only stop that,
+    // instead of pressing a button.
     const keep = (event: TouchEvent) => {
       if (event.cancelable && !mayScroll(event.target as Element)) event.preventDefault();
     };

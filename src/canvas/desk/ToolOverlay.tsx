@@ -29,7 +29,7 @@ interface ToolOverlayProps {
 }
 
 /**
- * Covers the canvas and sends its pointers to a tool. Otherwise it works as in drawing: two fingers move the document,
+ * Covers the canvas and sends its pointers to a tool. The usual gestures still work: two fingers move the document,
  * taps with two or three fingers undo and redo, and a touch closes panels, except the tool's own. Points are relative
  * to the engine's view.
  */

@@ -172,7 +172,7 @@ export class LayerController extends Controller<Layers> implements LayerActions 
   }
 }
 
-/** Whether something that AI has made is visible. */
+/** Whether any visible layer has pixels made by AI. */
 export const showsAiPixels = ({ layers }: Snapshot): boolean =>
   layers.some(({ layer }) => layer.isAiGenerated && !layer.isHidden);
 

@@ -31,7 +31,7 @@ export async function openDocument(
   let snapshot = await app.ask('loadInitialSnapshot', size);
   let stored = snapshot.restoreDocument;
   await document.create(documentWidth, documentHeight);
-  // At its own place, the engine's first frame would flash beside the preview.
+  // Put the document where the preview is, or the engine's first frame would flash beside it.
   const { x, y, width } = placeDocument(currentLayout(), { width: documentWidth, height: documentHeight });
   engine.tell('view', 'show', { x, y }, width);
   if (stored) {
@@ -53,7 +53,7 @@ export async function openDocument(
   });
   if (ids.length === 0) await layers.createLayer();
   await recording;
-  // Asked at once, since the engine is busy with the picture after the start.
+  // Ask for both at once, since the engine is busy blending the picture after the start.
   const [, opened] = await Promise.all([document.start(), document.snapshot()]);
   const named = (stored?.layers ?? []).flatMap(({ stableLayerId }, index) =>
     stableLayerId ? [[ids[index]!, stableLayerId] as const] : [],

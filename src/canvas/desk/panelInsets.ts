@@ -29,7 +29,7 @@ export function usePinnedPanelInset(
   useEffect(() => {
     const panels = place.current!.querySelectorAll(':scope > [data-pinned]:not([data-leaving])');
     const measure = () => {
-      // Without a menu beside the panel: the document would move whenever one opens.
+      // Ignore menus beside a panel, or the document would move whenever one opens.
       const widths = Array.from(panels, (panel) => panel.querySelector('section')!.offsetWidth + panelGap);
       toolbox.setPanelInsets({
         right: widths.reduce((sum, width) => sum + width, widths.length > 0 ? panelGap : 0),

@@ -119,7 +119,7 @@ export class SaveController extends Controller<Saving> {
     } finally {
       this.#running = undefined;
       const now = performance.now();
-      // A full save only runs when nobody has drawn for a while. Strokes during it have waited long enough.
+      // No pause after a full save: strokes drawn during it have waited long enough.
       const isFull = method === 'requestSave';
       this.#pauseEnd = now + (isFull ? 0 : clamp(pause.factor * (now - start), pause.leastMs, pause.mostMs));
       if (!this.isSaved && this.state.problem === undefined) this.#scheduleFastSave();

@@ -65,7 +65,7 @@ export class ToolboxController extends Controller<Toolbox> {
     await this.#queue;
   }
 
-  /** Without a name, the selected tool is back. */
+  /** Without a name, returns to the selected tool. */
   setTemporaryTool(temporaryTool: string | undefined): void {
     if (temporaryTool !== this.state.temporaryTool) this.state = { ...this.state, temporaryTool };
   }

@@ -77,7 +77,7 @@ export function useDocumentPlace(
     };
     follow();
     const stopFollowing = container.listen(drawing.viewport, follow);
-    // The engine gets the new size only now.
+    // The engine learns the view's new size only now, so place the document again.
     const turn = new ResizeObserver(() => {
       show();
       turn.disconnect();

@@ -146,7 +146,7 @@ test('a canvas can be deleted on a full device', async () => {
   expect(await sizeOnDisk(folders.documents)).toBe(0);
 });
 
-test("what a closed tab left half done is finished later, for the account's own canvases", async () => {
+test("work that a closed tab left half done is finished later, but only on the account's own canvases", async () => {
   const [kept, outdated, deleted] = [
     await paintedCanvas('A'),
     await paintedCanvas('B'),

@@ -68,7 +68,7 @@ export const canvasChanged = new AppEvent<{
   readonly change: 'created' | 'drawn' | 'edited' | 'deleted';
 }>('CanvasChanged');
 
-/** The account that has made a canvas. Old canvases don't say. */
+/** The account that created a canvas. Unknown for old canvases. */
 export function ownerOf(canvasId: string): number | undefined {
   const id = /^u(\d+)_/.exec(canvasId)?.[1];
   return id === undefined ? undefined : Number(id);

@@ -5,7 +5,7 @@ import { changeFiles } from '../layers/layerImages.ts';
 import { thinLongestFilm } from './playback/budget.ts';
 import { backupsFolder, CanvasBackupService } from './snapshots.ts';
 
-/* What the app gives up for new work when the device is full: first frames of films, then old backups. */
+/* Frees space when the device is full. Film frames go first, then old backups. */
 
 /** Runs `work`, and runs it again as long as more space can be freed for it. */
 export async function withRoom<T>(work: () => Promise<T>): Promise<T> {

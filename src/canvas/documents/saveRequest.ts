@@ -20,7 +20,7 @@ const dirtyLayerSchema = v.object({
   layerId: v.fallback(requiredInteger, 0),
   /** A PNG that the page has written for this save. For a cleared layer, it is small and transparent. */
   imagePath: v.fallback(v.string(), ''),
-  /** If these are missing, those of the layer stack count. */
+  /** If these are missing, the save uses those of the layer stack. */
   offsetX: optionalNumber,
   /** Distance between the lower edges of the document and the picture. */
   offsetY: optionalNumber,

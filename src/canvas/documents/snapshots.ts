@@ -57,7 +57,7 @@ export interface Snapshot extends Omit<CanvasLayers, 'layers'> {
   readonly layers: readonly SnapshotLayer[];
 }
 
-/** Has a folder for each canvas. */
+/** Contains a folder for each canvas. */
 export const backupsFolder = joinPath(folders.documents, 'canvas_backups');
 
 export const backupFolderOf = (canvasId: string) => joinPath(backupsFolder, safeSegment(canvasId));

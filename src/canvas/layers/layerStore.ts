@@ -41,7 +41,6 @@ export async function resetCanvasLayerStore(canvasId: string, layers = firstLaye
   await layerBox.change(recordsOf(canvasId, layers));
 }
 
-/** Deletes everything that this store has of a canvas. */
 export async function deleteCanvasLayerStore(canvasId: string): Promise<void> {
   await layerBox.clear(keyOf(canvasId));
 }

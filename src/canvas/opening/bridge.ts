@@ -27,7 +27,7 @@ type Handler = (request: never) => Promise<object>;
 
 /**
  * Answers the requests of the drawing page, whether it is the host's or the app's own. It rejects requests from older
- * sessions, and passes the others to the code that owns the matter.
+ * sessions, and passes the others to the code responsible for them.
  */
 export class PageBridge {
   /** Set from when the page starts loading its canvas until it leaves it. */

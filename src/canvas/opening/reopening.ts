@@ -13,7 +13,7 @@ interface OpenCanvas {
 
 const keys = { host: 'zenvo.open_canvas', own: 'zenvo.open_canvas_on_own_page' } as const;
 const stableMs = 5000;
-/** After this, a canvas that should have been reopened never will be: its user may have signed out. */
+/** A canvas that hasn't reopened after this time never will. Its user may have signed out. */
 const longestStartMs = 30_000;
 let current: OpenCanvas | undefined;
 let reopened: OpenCanvas | undefined;

@@ -172,7 +172,7 @@ test.for(places)('an unfinished stroke is saved when the page is hidden, %s', as
 });
 
 test.for(places)(
-  'while a canvas opens, it takes no strokes, since nobody would save them, %s',
+  'a canvas accepts no strokes while it opens, since they would not be saved, %s',
   async (place) => {
     const leaving = reopen(place, canvasId);
     const takesStrokes = () => document.elementFromPoint(...at(150, 200))?.matches('canvas') ?? false;
@@ -196,7 +196,7 @@ test('after the host has recreated the view, people can go on drawing; if that f
   await swipe(at(100, 160), at(220, 170));
   await expect.element(button('撤销')).toBeEnabled();
 
-  // The engine still has the layers, so nobody needs to know.
+  // The engine still has the layers, so the user isn't told.
   const { length } = prepare.mock.calls;
   const failure = { type: 'error', data: { code: 'DOCUMENT_RESTORE_FAILED' } };
   await app.receive('new_zenva_plugin/events', 'event', failure);
@@ -211,7 +211,7 @@ test('after the host has recreated the view, people can go on drawing; if that f
   prepare.mockRestore();
 });
 
-test('the engine learns when a finger transforms something, and nobody draws meanwhile', async () => {
+test('the engine is told about each stage of a transform, and drawing is disabled meanwhile', async () => {
   const leave = await open('own');
   await swipe(at(100, 160), at(220, 170));
   const drag = vi.spyOn(LegacySdkChannel, 'warpOnLayers');

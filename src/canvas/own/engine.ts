@@ -78,7 +78,9 @@ export class ChannelEngine implements DrawingEngine {
       .finally(() => (this.#isRecovering = false));
   }
 
-  /** The engine couldn't restore the document. If it still has the layers, they only need the view again. */
+  /**
+   * Called when the engine couldn't restore the document. If it still has the layers, reconnecting the view is enough.
+   */
   async #findDocument(): Promise<void> {
     // While the canvas opens, the failed call reports it, and the layers may be repaired.
     if (!this.#isOpen) return;
@@ -119,7 +121,7 @@ export class ChannelEngine implements DrawingEngine {
     if (event) this.#tell(event);
   }
 
-  /** Nobody draws while something is transformed. */
+  /** Disables drawing during a transform. */
   #setWarping(isWarping: boolean): void {
     if (isWarping === this.#isWarping) return;
     this.#isWarping = isWarping;
@@ -208,7 +210,7 @@ export class ChannelEngine implements DrawingEngine {
         const ids = await createLayers(files);
         if (ids?.length !== files.length) throw new Error('引擎未返回全部图层');
         this.#reader.setFiles(ids, files);
-        // The layers are there. If this failed as a whole, the next try would add them again.
+        // The layers are loaded, so don't fail: a retry would add them again.
         await sdk.switchToLayer(ids[chosen]!).catch((error: unknown) => {
           AppLogger.error('[画布][ChannelEngine] 图层未能选中', error);
         });
@@ -319,7 +321,7 @@ export class ChannelEngine implements DrawingEngine {
         await this.#canvas.getCompositionPlaybackFrameCount();
         await CanvasTransformChannel.setDrawingEnabled(false);
         if (!this.#isWarping) await CanvasTransformChannel.setDrawingEnabled(true);
-        // This one is answered only after the event of the stroke's end, without which it wouldn't be saved.
+        // The answer comes after the event that ends the stroke. Without that event, the stroke wouldn't be saved.
         await this.#canvas.getCompositionPlaybackFrameCount();
       },
       toDocument: async (x, y) => {

@@ -10,7 +10,7 @@ export class Fills {
   readonly #reader: DocumentReader;
   readonly #toScreen: (place: Point) => Point;
   #last: Promise<void> | undefined;
-  /** The fill that shows how its colour spreads. */
+  /** The fill whose colour is still spreading. */
   #spreading: object | undefined;
 
   constructor(size: Size, reader: DocumentReader, toScreen: (place: Point) => Point) {

@@ -27,7 +27,7 @@ export async function prepareAgain(): Promise<void> {
   }
 }
 
-/** The document can lose its connection to the view. Then it is reconnected, once. */
+/** If the document has lost its connection to the view, reconnects it and retries once. */
 export async function createLayers(files: readonly LayerFile[]): Promise<readonly number[] | undefined> {
   const layers = files.map(storedLayer);
   try {

@@ -9,12 +9,12 @@ type Shapes = Pick<
 >;
 
 /**
- * Engines can only add to their selection or subtract from it, and take no lines. So the app computes the rest and sends
- * the finished selection.
+ * Engines can only add to their selection or subtract from it, and don't accept lassos. So the app computes the rest
+ * and sends the finished selection.
  */
 export function selectionShapes(documentSize: () => Size, toScreen: (place: Point) => Point): Shapes {
   let last: Promise<unknown> = Promise.resolve();
-  /** Each shape changes what the last one has selected. */
+  /** Runs one call at a time, since each shape is combined with the last selection. */
   const inTurn =
     <A extends unknown[]>(select: (...args: A) => Promise<unknown>) =>
     async (...args: A): Promise<void> => {
@@ -58,7 +58,7 @@ export function selectionShapes(documentSize: () => Size, toScreen: (place: Poin
       const { x, y } = toScreen({ x: documentX, y: documentY });
       const wand = { tolerance, edge: growth, layerId, cross: layerId < 0 };
       if (combination !== 'invert') return sdk.magicSelectionRegion(x, y, combination, wand);
-      // Only the engine knows which colours are alike.
+      // Only the engine can find similar colours.
       const old = await sdk.readSelectionRegion();
       await sdk.magicSelectionRegion(x, y, 'replace', wand);
       return select(combineParts(old, await sdk.readSelectionRegion(), combination));
@@ -89,7 +89,7 @@ function combineParts(
   return { ...area, values: combineValues(old && valuesIn(area, old), valuesIn(area, shape), combination) };
 }
 
-/** Of a larger area around the part. */
+/** Extends the selection's values to a larger area. */
 function valuesIn(area: Rect, { left, top, width, height, values }: SelectedPart): Uint8Array<ArrayBuffer> {
   const result = new Uint8Array(area.width * area.height);
   for (let y = 0; y < height; y += 1) {

@@ -11,7 +11,7 @@ export class ViewMover {
   element: HTMLElement | undefined;
   readonly #size: Size;
   readonly #placement: Placement;
-  /** How many places the engine has been sent but not shown yet. Until then, it reports older ones. */
+  /** The number of places sent to the engine but not shown yet. Until then, it reports older ones. */
   #pendingCount = 0;
   #leftReserve = 0;
   #origin: Point | undefined;

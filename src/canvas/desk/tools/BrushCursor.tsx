@@ -46,8 +46,8 @@ const restMs = 100;
 let resting: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * During a stroke, the cursor rests, and is soon hidden: if the page changes, the browser may draw the screen before the
- * engine has drawn the stroke, which is then late until the pen pauses.
+ * Hides the cursor soon after a stroke begins. If the page changed during the stroke, the browser might draw the screen
+ * before the engine has drawn the newest part, and the stroke would lag until the pen pauses.
  */
 export function restCursor(cursor: HTMLElement): void {
   clearTimeout(resting);

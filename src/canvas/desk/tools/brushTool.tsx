@@ -38,7 +38,7 @@ function select(drawing: Drawing, kind: BrushTool): void {
   container.controller(drawing.brushes).chooseTool(kind);
 }
 
-/** At 0 %, a brush leaves nothing. A slip beside 撤销 is enough to set that. */
+/** At 0 %, a brush paints nothing. People set that by accident when they miss 撤销. */
 function useHintForInvisible({ engine, brushes }: Drawing): void {
   useEffect(
     () =>

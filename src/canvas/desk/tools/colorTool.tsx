@@ -57,7 +57,7 @@ interface Drop {
   readonly color: Argb;
 }
 
-/** The dropped colours that still spread, or wait for the engine. */
+/** The dropped colours that are still spreading or waiting for the engine. */
 class DropController extends Controller<readonly Drop[]> {
   readonly #drawing: Drawing;
   #lastId = 0;
@@ -71,7 +71,7 @@ class DropController extends Controller<readonly Drop[]> {
     return [];
   }
 
-  /** Place, colour and layer are those of this moment, however long the engine is busy. */
+  /** Uses the current place, colour and layer, even if the engine is busy and fills the area later. */
   drop(clientX: number, clientY: number): void {
     const { engine, brushes, toolbox, viewport } = this.#drawing;
     const { left, top } = engine.view!.origin;

@@ -73,7 +73,7 @@ function LayerPick() {
   );
 }
 
-/** The least size of a frame, in logical pixels. */
+/** The minimum size of a frame, in logical pixels. */
 const leastSize = 8;
 
 function WarpFrameOverlay({ frame }: { readonly frame: TransformFrame }) {

@@ -155,7 +155,7 @@ const endless = () => {
 };
 
 test.each<readonly [string, string, () => Blob | Promise<Blob>, string]>([
-  ['a file that is no archive', 'a.zenva', () => new Blob(['hello']), '损坏'],
+  ["a file that isn't an archive", 'a.zenva', () => new Blob(['hello']), '损坏'],
   ['a truncated archive', 'a.zenva', async () => (await project()).slice(0, 900), '损坏'],
   ['a project without manifest', 'a.zenva', () => project({ 'manifest.json': undefined }), 'manifest.json'],
   ['a project without layers', 'a.zenva', () => project({ 'layers/layers.json': undefined }), '损坏'],

@@ -98,7 +98,7 @@ test.each<[string, Layer[], (number[] | undefined)[]]>([
     ],
   ],
   [
-    'an artboard has a ground and cuts off its layers',
+    'an artboard has a background and cuts off its layers',
     [{ artboard: { rect, backgroundType: 4, color: filled.color }, children: [paint(blue, right)] }],
     [red, white],
   ],

@@ -70,7 +70,7 @@ const blendCodes: Readonly<Partial<Record<BlendMode, number>>> = {
   exclusion: layerBlends.exclusion,
 };
 
-/** Modes that we lack become the most similar one. */
+/** Maps modes that we lack to the most similar one. */
 const similarBlendCodes: Readonly<Partial<Record<BlendMode, number>>> = {
   dissolve: layerBlends.normal,
   'darker color': layerBlends.darken,
@@ -92,7 +92,7 @@ interface PsdContent {
   readonly layers: readonly PsdLayer[];
   /** The number of visible layers and groups that look different here. Known once all layers are unpacked. */
   readonly effectCount: () => number;
-  /** Says which colours the numbers mean. */
+  /** The file's colour profile (ICC). */
   readonly profile: Uint8Array | undefined;
   readonly isGrey: boolean;
   readonly isCmyk: boolean;
@@ -159,21 +159,21 @@ function hasEffect(layer: Layer): boolean {
     adjustment !== undefined ||
     blendMode in similarBlendCodes ||
     (vectorFill !== undefined && !hasPixels(layer) && !canDraw(layer)) ||
-    // Such a mask is a picture of others, which may have been soft already.
+    // This mask was rendered from others, which may have been feathered already.
     (mask?.fromVectorData === true && feather > 0) ||
     styles.some((style) => asJsonMap(style)?.enabled === true)
   );
 }
 
-/** An artboard's ground becomes its lowest layer. */
-function groundOf({ name = '', artboard }: Layer): Layer[] {
-  if (!artboard || artboard.backgroundType === clearGround) return [];
-  const color = groundColors[artboard.backgroundType ?? 1] ?? artboard.color;
+/** An artboard's background becomes its lowest layer. */
+function backgroundOf({ name = '', artboard }: Layer): Layer[] {
+  if (!artboard || artboard.backgroundType === transparentBackground) return [];
+  const color = backgroundColors[artboard.backgroundType ?? 1] ?? artboard.color;
   return color ? [{ name, vectorFill: { type: 'color', color } }] : [];
 }
 
-const clearGround = 3;
-const groundColors: Readonly<Record<number, Color>> = {
+const transparentBackground = 3;
+const backgroundColors: Readonly<Record<number, Color>> = {
   1: { r: 255, g: 255, b: 255 },
   2: { r: 0, g: 0, b: 0 },
 };
@@ -199,7 +199,11 @@ class LayerTree {
       // It has no pixels of its own.
       if (layer.adjustment) continue;
       const parts = layer.children
-        ? this.#dissolveGroup(layer, this.dissolve([...groundOf(layer), ...layer.children], isSeen), isSeen)
+        ? this.#dissolveGroup(
+            layer,
+            this.dissolve([...backgroundOf(layer), ...layer.children], isSeen),
+            isSeen,
+          )
         : [this.#layerOf(layer)];
       if (layer.clipping && base) dissolved.push(...this.#clip(parts, base, isSeen));
       else {
@@ -310,13 +314,13 @@ class LayerTree {
   }
 }
 
-/** What other layers are clipped to: a layer, or all that a group has become. */
+/** The base of clipped layers: a single layer, or all layers of a dissolved group. */
 interface Base {
   readonly layers: readonly PsdLayer[];
   /** Those that aren't clipped themselves. */
   readonly roots: readonly PsdLayer[];
   readonly isHidden: boolean;
-  /** Filled while the layers are unpacked, if somebody has asked for it before. */
+  /** Filled while the layers are unpacked. Call this before that. */
   readonly cover: () => Mask;
 }
 

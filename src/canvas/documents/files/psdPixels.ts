@@ -174,7 +174,7 @@ export function applyMask(picture: Picture, { left, top, width, height, data, ou
 const smallestDifference = 12;
 const smallestShare = 0.005;
 
-/** The paint that several layers have together. */
+/** The combined paint of several layers. */
 export class Cover implements Mask {
   readonly left = 0;
   readonly top = 0;

@@ -73,7 +73,7 @@ export function drawShape(layer: Layer, document: Size): ImageDataArray {
   return context.getImageData(0, 0, width, height).data;
 }
 
-/** What each path does with those before it. */
+/** How each path combines with those before it. */
 const pathOperations = {
   combine: 'source-over',
   subtract: 'destination-out',

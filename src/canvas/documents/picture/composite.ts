@@ -97,7 +97,7 @@ function flatten(
     const { backgroundColor, isHidden } = stored.background;
     const size = documentSize(canvas);
     const layers = await Promise.all(stored.layers.map((layer, i) => flatteningLayer(layer, i, size)));
-    // People would take a blank picture for their drawing.
+    // A blank picture would look as if the drawing were lost.
     if (stored.layers.some(layerExpectsPixels) && !layers.some(({ path }) => path)) return undefined;
     const task: Flattening = {
       longestEdge: undefined,

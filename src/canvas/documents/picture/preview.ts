@@ -62,7 +62,7 @@ export const CanvasPreviews = {
   },
 };
 
-/** A canvas isn't rendered any more after this many tabs have ended meanwhile. */
+/** Gives up on a canvas after this many attempts during which the tab crashed or closed. */
 const maxAttempts = 2;
 const attemptsKeyOf = (canvasId: string) => `preview_attempts_${canvasId}`;
 
@@ -95,7 +95,7 @@ function restorePreview(canvas: CanvasDocumentMeta): Promise<boolean> {
 async function writePreview(canvasId: string, png: Uint8Array<ArrayBuffer>): Promise<void> {
   await writeFile(previewPathOf(canvasId), png);
   evictLocalImageFromCache(previewPathOf(canvasId));
-  // The tabs may only have been closed, so a canvas that was drawn on gets new attempts.
+  // Those tabs may only have been closed, not crashed. So each new preview resets the attempts.
   preferences.remove(attemptsKeyOf(canvasId));
   // Lists recreate a missing thumbnail, but would keep an outdated one.
   if (!(await writeThumbnail(canvasId, new Blob([png])))) await removeFile(thumbnailPathOf(canvasId));

@@ -12,7 +12,7 @@ import { wait } from '../../../core/wait.ts';
 const maxBytesOfAll = 300e6;
 /** Below this, frames would be too blurred, so some are removed instead. */
 const minFrameBytes = 10_000;
-/** Leaves the processor to the user. */
+/** Keeps the app responsive. */
 const pauseMs = 100;
 
 const filmsFolder = joinPath(folders.documents, 'playback');

@@ -100,7 +100,7 @@ class FramePainter {
   readonly #context = new OffscreenCanvas(timelapseSize.width, timelapseSize.height).getContext('2d', {
     willReadFrequently: true,
   })!;
-  #ground: ImageBitmap | undefined;
+  #background: ImageBitmap | undefined;
   #overlay: ImageBitmap | undefined;
   #ai: { readonly path: string; readonly picture: ImageBitmap | undefined } | undefined;
 
@@ -113,7 +113,7 @@ class FramePainter {
     const canvas = new OffscreenCanvas(timelapseSize.width, timelapseSize.height);
     const context = canvas.getContext('2d')!;
     paintPlaybackGrid(context);
-    this.#ground = canvas.transferToImageBitmap();
+    this.#background = canvas.transferToImageBitmap();
     await drawShareMarks(context, marksOf(this.#marks));
     this.#overlay = canvas.transferToImageBitmap();
   }
@@ -124,7 +124,7 @@ class FramePainter {
       this.#ai = { path: aiPath, picture: await readPicture(aiPath) };
     }
     const context = this.#context;
-    context.drawImage(this.#ground!, 0, 0);
+    context.drawImage(this.#background!, 0, 0);
     if (aiPath === undefined) drawImageContained(context, frame, whole);
     else {
       if (this.#ai?.picture) drawImageContained(context, this.#ai.picture, aiPane);
@@ -135,7 +135,7 @@ class FramePainter {
   }
 
   close(): void {
-    for (const picture of [this.#ground, this.#overlay, this.#ai?.picture]) picture?.close();
+    for (const picture of [this.#background, this.#overlay, this.#ai?.picture]) picture?.close();
   }
 }
 
