@@ -5,7 +5,7 @@ import { adaptiveValue, useLayout } from '../ui/theme.ts';
 import styles from './SplashPage.module.css';
 import { startUpProvider } from './startUp.ts';
 
-/** What users can do if the app doesn't start. */
+/** Tells users what to do if the app doesn't start. */
 const advice = {
   insecure: '浏览器只在安全的地址保存画作，请用 https:// 开头的地址打开。',
   outdated: '浏览器的版本太旧，无法保存画作。请先更新浏览器；iPad 和 iPhone 请把系统更新到 17 或更高版本。',

@@ -12,7 +12,7 @@ const retryDelay = 5000;
 
 let initializing: Promise<void> | undefined;
 
-/** Starts the SDKs, and all else that may only start after the user's consent. */
+/** Starts the SDKs, and everything else that needs the user's consent first. */
 export const SdkInitService = {
   /** Runs only once, and never fails. */
   ensureInitialized(): Promise<void> {

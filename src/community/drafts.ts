@@ -42,7 +42,7 @@ export interface SavedDraft {
   readonly updatedAt: string;
 }
 
-/** The drafts of one kind that belong to whoever is signed in. */
+/** The signed-in user's drafts of one kind. */
 export class Drafts {
   /** Fires when the list of saved drafts changes. */
   readonly changed = new AppEvent('DraftsChangedEvent');

@@ -13,8 +13,9 @@ if (typeof document !== 'undefined') {
 const maxDelays = 4;
 
 /**
- * Debounces writes. They never overlap, and changes during a write cause another one right after it. The action writes
- * the data as it is then, to a store that keeps the order of writes. Call `flush` before dropping the owner.
+ * Debounces writes. They never overlap, and changes during a write cause another one right after it. The action must
+ * write the data as it is at that moment, to a store that keeps writes in order. Call `flush` before dropping the
+ * owner.
  */
 export class PersistScheduler {
   readonly #tag: string;

@@ -109,7 +109,7 @@ async function loadInTime(url: string, key: string, signal: AbortSignal): Promis
   return hold(key, signal);
 }
 
-/* In memory: the pictures on the screen, and those that were there last. */
+/* Pictures in memory: those on the screen, and those shown most recently. */
 
 interface Picture {
   readonly src: string;

@@ -2,7 +2,7 @@ import tagCover from '../assets/share-tag-cover.svg';
 import { settings } from '../core/settings.ts';
 import { isProductionApi } from '../data/server.ts';
 
-/** What to share, in the form that all channels accept. */
+/** Something to share, in a form that suits all channels. */
 export interface ShareContent {
   readonly type: 'work' | 'role' | 'user' | 'tag';
   readonly title: string;

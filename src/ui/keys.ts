@@ -11,8 +11,8 @@ export function isComposing({ nativeEvent }: Pick<KeyboardEvent, 'nativeEvent'>)
 const scrollKeys = [' ', 'PageDown', 'PageUp', 'Home', 'End', 'ArrowDown', 'ArrowUp'];
 
 /**
- * Lets the keyboard scroll pages from the start. Browsers only scroll what is around the focus, but pages and dialogs take
- * the focus themselves. So it moves on to what scrolls in their middle.
+ * Lets the keyboard scroll pages from the start. Browsers scroll only the area that has the focus, but pages and
+ * dialogs take the focus themselves. So this moves it on to the scroll area in their middle.
  */
 export function scrollWithKeys(): () => void {
   const moveFocus = (event: globalThis.KeyboardEvent) => {

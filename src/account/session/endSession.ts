@@ -24,7 +24,7 @@ export function endSession(way: 'logout' | 'clear', location?: string): Promise<
   return share(way, location);
 }
 
-/** "lost" means that the tokens are no longer valid, or that another tab has signed out. It may be signed in again. */
+/** "lost" means that the tokens are no longer valid, or that another tab has signed out, and perhaps in again. */
 function share(way: 'logout' | 'clear' | 'lost', location?: string): Promise<void> {
   ending ??= end(way, location).finally(() => (ending = undefined));
   return ending;

@@ -8,7 +8,7 @@ import styles from './FollowButton.module.css';
 import { followControllerProvider, guardedToggleFollow } from './follow.ts';
 
 interface FollowButtonProps {
-  /** Whom it follows, for screen readers. */
+  /** The user's name, for screen readers. */
   readonly name: string;
   readonly state: FollowState;
   readonly onTap?: (() => unknown) | undefined;
@@ -21,7 +21,6 @@ interface FollowButtonProps {
   readonly isOnDark?: boolean;
   /** The text while not following. */
   readonly label?: string;
-  /** Pixels. */
   readonly width?: number;
   readonly height?: number;
 }

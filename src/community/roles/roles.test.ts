@@ -27,7 +27,7 @@ test.each([
   { role_id: '7', roleName: '橘子', roleAvatar: { objectKey: 'a' }, ranking: 3, heat: 9.8 },
   { id: '7', name: '橘子', media: [{ source: ' ' }, 'a'], position: 3, value: '9' },
   { id: 7, name: '橘子', media: [{ mediaType: 'video', url: 'film.mp4', coverUrl: 'a' }], rank: 3, heat: 9 },
-])('a rank is read in whatever way it is told: %o', (item) => {
+])('a rank is read from each of its formats: %o', (item) => {
   const entry = { roleId: '7', name: '橘子', avatarUrl: 'a', rank: 3, heat: 9 };
   expect(readRankEntries([{ name: '没有编号' }, null, item, item])).toMatchObject([entry]);
 });

@@ -8,7 +8,6 @@ interface LikeButtonProps {
   readonly count: number;
   /** Must update `isActive` itself. Without it, the button is disabled. */
   readonly onTap?: () => unknown;
-  /** Pixels. */
   readonly iconSize?: number;
   readonly countFontSize?: number;
   readonly activeIcon?: ReactNode;

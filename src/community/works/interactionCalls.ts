@@ -1,7 +1,7 @@
 import { asJsonMap } from '../../core/json.ts';
 import { BaseRepository } from '../../data/repository.ts';
 
-/** The state after a toggle, as far as the service tells. */
+/** The state after a toggle. The service may leave out some of it. */
 export interface InteractionToggleResult {
   readonly active: boolean | undefined;
   readonly count: number | undefined;

@@ -31,7 +31,7 @@ import { WorkRepository } from './works.ts';
  * another tab may have been faster.
  */
 
-/** By user and work: whether they like it, and the counts without that. */
+/** The queued likes by user and work, with the service's last known counts. */
 const waitingLikes = new StorageBox('waiting_likes');
 const waitingSchema = v.object({ liked: v.boolean(), likeCount: v.number(), commentCount: v.number() });
 
@@ -130,7 +130,7 @@ class InteractionController extends Controller<Interactions> {
     if (entry) this.#write(workId, entry, { commentCount: Math.max(0, entry.commentCount + change) });
   }
 
-  /** Takes up the likes that earlier tabs couldn't send. */
+  /** Queues the likes that earlier tabs couldn't send. */
   async #restoreWaiting(userId: number): Promise<void> {
     const { ref } = this;
     const stored = await waitingLikes.entries().catch(() => []);

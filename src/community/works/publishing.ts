@@ -129,7 +129,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     }
   }
 
-  /** Uploads missing pictures. If one fails, the others still go. */
+  /** Uploads missing pictures. If one fails, the others are still uploaded. */
   async #upload(job: Job): Promise<void> {
     const { ref } = this;
     const waiting = imagesOf(job.post).filter((image) => !isUp(image));

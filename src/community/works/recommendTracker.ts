@@ -7,7 +7,6 @@ import { integer, listOf } from '../../data/schema.ts';
 
 /* Reports which works people see and open. The service bases its recommendations on this. */
 
-/** Where a work was shown. */
 interface Appearance {
   readonly workId: number;
   readonly tagId?: number | undefined;

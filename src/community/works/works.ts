@@ -197,7 +197,7 @@ interface CardTag {
   readonly isTrendingTag: boolean;
 }
 
-/** Where a recommended card came from, for analytics. */
+/** The source of a recommended card, for analytics. */
 interface RecommendStamp {
   readonly requestId?: string;
   readonly recommendPosition?: number;

@@ -41,7 +41,7 @@ export function AiPanel(frame: Omit<PanelFrame, 'onTogglePinned'> & Partial<Pane
   const history = useValue(aiHistoryProvider(canvasId));
   const { isApplying } = useValue(runsOf(drawing));
   const runs = container.controller(runsOf(drawing));
-  /** What is shown below the picture. */
+  /** Shown below the picture. */
   const [below, setBelow] = useState<'settings' | 'history' | 'nothing'>('settings');
   const [panelWidth, setPanelWidth] = usePanelWidth();
   const isSheet = usePanelsAreSheets();

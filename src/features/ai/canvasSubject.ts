@@ -17,7 +17,7 @@ export class CanvasSubject implements Subject {
   readonly document: Size;
   readonly #drawing: Drawing;
   readonly #isPenDown: () => boolean;
-  /** The picture that the last run has got. */
+  /** The picture that the last run was based on. */
   #lastPicture: Uint8Array<ArrayBuffer> | undefined;
   /** The last isolated selection and its layer. */
   #isolated: { readonly mask: string; readonly layerId: number } | undefined;

@@ -254,7 +254,7 @@ class RunController extends Controller<Runs> {
   }
 }
 
-/** The AI needs an account with a phone number. Asks for what is missing. */
+/** The AI needs an account with a phone number. Asks users to sign in or to bind one. */
 async function mayUseAi(): Promise<boolean> {
   if (isLoggedIn()) return requirePhoneBinding();
   await signIn();

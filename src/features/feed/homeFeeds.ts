@@ -18,7 +18,7 @@ import { homePlaceProvider } from './homePlace.ts';
 
 const limit = 20;
 
-/** What guests saw last. They keep their place in it when they sign in. */
+/** The feeds as guests last saw them, so that they keep their place when they sign in. */
 const guestFeeds = new Map<HomeFeedType, PagedListState<WorkViewModel>>();
 
 /** A feed of the home page. Shows the cached first page until the service answers. */

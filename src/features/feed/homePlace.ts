@@ -22,7 +22,7 @@ const maxWorks = 500;
 /** Feeds differ between accounts and servers. */
 const ownerOf = (userId: number | undefined) => `${userId ?? 'guest'} ${apiBaseUrl()}`;
 
-/** Where the user was before the reload. Read once, so that a broken record can't break every start. */
+/** The user's place before the reload. Read once, so that a broken record can't break every start. */
 export const homePlaceProvider = valueProvider('homePlaceProvider', (ref): HomePlace | undefined => {
   const now = ownerOf(ref.watch(currentUserIdProvider));
   const stored = sessionStorage.getItem(key);

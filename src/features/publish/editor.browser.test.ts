@@ -104,7 +104,7 @@ test('a post that is being sent takes over the draft, so the closed editor has n
   expect(await DraftStorage.takeUnfinished()).toEqual([]);
 });
 
-test('a file that is no picture shows an error and blocks publishing', async () => {
+test('a file that isn’t a picture shows an error and blocks publishing', async () => {
   await writeFile('/temporary/picked/text.jpg', 'no picture');
   await editor().insertPickedImages([{ path: '/temporary/picked/text.jpg' }], 0);
   const [broken] = imagesOf(state().post);

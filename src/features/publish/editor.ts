@@ -368,7 +368,7 @@ class PublishEditorController extends Controller<PublishEditorState> {
     return isBusy ? '上一个作品还在发布，请稍候再试' : undefined;
   }
 
-  /** `isByUser`: leaving without saving would lose something. */
+  /** After a change by the user, leaving without saving would lose something. */
   #replace(changes: Partial<Post>, isByUser = false): void {
     const post = { ...this.state.post, ...changes };
     this.state = { ...this.state, post };

@@ -102,7 +102,7 @@ export function useTypedTag(): TypedTag | undefined {
   return typed;
 }
 
-/** Begins a tag at the caret. If none follows, its "#" goes when the field loses the focus. */
+/** Begins a tag at the caret. If no name follows, the "#" is removed when the field loses the focus. */
 function beginTag(): void {
   if (typedTag() === '') return;
   insertText('#');

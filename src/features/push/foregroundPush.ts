@@ -41,7 +41,7 @@ const stableAfterMs = 60_000;
 const batchMs = 100;
 const maxFrameLength = 65_536;
 
-/** Why the service has closed the socket. */
+/** The service's reasons for closing the socket. */
 const closeCodes = {
   tokenRefused: 4001,
   sessionRevoked: 4002,

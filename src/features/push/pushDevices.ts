@@ -117,7 +117,7 @@ const capabilitySchema = v.object({
   providerDeviceId: v.optional(v.string(), ''),
 });
 
-/** What the service was told last, even before a restart. */
+/** The capability that the service was last told, possibly before a restart. */
 function readCapability(appDeviceId: string): Capability {
   const text = preferences.getString(capabilityKey(appDeviceId));
   try {

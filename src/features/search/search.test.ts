@@ -11,7 +11,7 @@ test.each([
   ['🐱', ''],
   [`'; drop table works; --`, 'drop table works'],
   ['x'.repeat(40), 'x'.repeat(30)],
-])('what is searched for of "%s"', (text, keyword) => {
+])('the search keyword for "%s"', (text, keyword) => {
   expect(cleanSearchKeyword(text)).toBe(keyword);
 });
 
@@ -42,7 +42,7 @@ test('the boards have five rows each and skip empty ones', () => {
   expect(roles.map(({ roleId }) => roleId)).toEqual(['1', '2', '3', '4', '5']);
 });
 
-test('hits are read under every name that their fields have', () => {
+test('hits are read, whatever their fields are called', () => {
   const person = { userId: '42', name: '小林', avatar_url: 'a.png', follower_count: 3, followed: true };
   expect(readPersonHit(person)).toMatchObject({
     id: 42,

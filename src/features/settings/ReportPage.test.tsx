@@ -5,7 +5,7 @@ import { PageStack } from '../../core/pageStack.ts';
 import { PageStackView } from '../../ui/PageStackView.tsx';
 import { ReportPage } from './ReportPage.tsx';
 
-test('a report that was begun is there again, with its reason', async () => {
+test('an unfinished report is restored, with its reason', async () => {
   const stack = new PageStack();
   await render(<PageStackView stack={stack} />);
   const details = screen.getByRole('textbox');

@@ -46,13 +46,10 @@ interface SortableGridProps extends Tiles {
 }
 
 interface DraggedTile {
-  /** Where the tile was. */
   readonly key: string;
-  readonly box: DOMRectReadOnly;
-  /** Where the pointer went down. */
-  readonly start: Point;
-  /** Where the pointer is. */
-  now: Point;
+  readonly startBox: DOMRectReadOnly;
+  readonly startPoint: Point;
+  pointer: Point;
   isHeld: boolean;
 }
 
@@ -71,7 +68,7 @@ export function SortableGrid(props: SortableGridProps) {
     follow(dragged, area.current, copy.current);
     let frame = requestAnimationFrame(function scroll() {
       const { top, bottom } = scroller.getBoundingClientRect();
-      const { y } = dragged.now;
+      const { y } = dragged.pointer;
       const step = y < top + scrollEdge ? -scrollStep : y > bottom - scrollEdge ? scrollStep : 0;
       if (step !== 0 && dragged.isHeld) {
         scroller.scrollBy(0, step);
@@ -89,9 +86,9 @@ export function SortableGrid(props: SortableGridProps) {
       if (held.current) return false;
       const next = {
         key: tile.dataset.key!,
-        box: tile.getBoundingClientRect(),
-        start: at,
-        now: at,
+        startBox: tile.getBoundingClientRect(),
+        startPoint: at,
+        pointer: at,
         isHeld: true,
       };
       held.current = next;
@@ -100,7 +97,7 @@ export function SortableGrid(props: SortableGridProps) {
       return true;
     },
     onMove: (at) => {
-      held.current!.now = at;
+      held.current!.pointer = at;
       follow(held.current!, area.current, copy.current);
     },
     onEnd: (isDropped) => void release(isDropped),
@@ -159,7 +156,7 @@ export function SortableGrid(props: SortableGridProps) {
           <div
             ref={copy}
             className={styles.copy}
-            style={placeOf(dragged.box)}
+            style={placeOf(dragged.startBox)}
             data-joins={joins || undefined}
           >
             <div>{draw(dragged.key, true)}</div>
@@ -217,10 +214,10 @@ function lookOf({ itemKey, drop }: CompositionDragSession, key: string, index: n
 /** Moves the copy to the pointer, and shows what a drop would do there. */
 function follow(tile: DraggedTile, area: Element | null, copy: HTMLElement | null): void {
   if (!area || !copy) return;
-  const { key, box, start, now } = tile;
-  const [x, y] = [now.x - start.x, now.y - start.y];
+  const { key, startBox, startPoint, pointer } = tile;
+  const [x, y] = [pointer.x - startPoint.x, pointer.y - startPoint.y];
   copy.style.translate = `${x}px ${y}px`;
-  const middle = { x: box.x + box.width / 2 + x, y: box.y + box.height / 2 + y };
+  const middle = { x: startBox.x + startBox.width / 2 + x, y: startBox.y + startBox.height / 2 + y };
   container.controller(compositionDragSessionProvider).updateHover(findDrop(area, key, middle));
 }
 

@@ -28,7 +28,7 @@ const rules = {
 const minSidePx = 720;
 const coverSize = { width: 720, height: 960 };
 
-/** Has either an `item` to add, or the `reason` why the file was refused. */
+/** Contains either an `item` to add, or the `reason` why the file was refused. */
 export interface CheckedMedia {
   readonly name: string;
   /** File size and dimensions, for display. */

@@ -79,7 +79,7 @@ test('a picture applied on a role canvas is stored in the draft of the role, eve
   expect(back).toEqual([[id, { roleId: undefined, draftId: 'bell' }]]);
 });
 
-test('a canvas that can’t be prepared leaves nothing behind; only an untouched one goes, with its role’s picture', async () => {
+test('a canvas that can’t be prepared leaves nothing behind; an untouched one is deleted with its reference picture', async () => {
   await signIn();
   const red = { source: await paint('red') };
   const seen: string[] = [];

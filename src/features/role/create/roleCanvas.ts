@@ -167,7 +167,7 @@ export async function discardIfUntouched(canvasId: string, inUse = 0): Promise<b
   return hasDrawing;
 }
 
-/** The editors that got a picture by 应用. */
+/** The editors that have received a picture through 应用, by role or draft id. */
 const supplied = new Set<string | undefined>();
 
 /** Asks whether to use what was drawn by hand for the three views. */

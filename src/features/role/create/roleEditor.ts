@@ -61,7 +61,7 @@ const draftTimeoutMs = 1000;
 class RoleEditorController extends Controller<RoleEditorState> {
   readonly #key: RoleEditorKey;
   readonly #draft = new EditedDraft();
-  /** What discarding the changes goes back to: the role on the service, or the saved draft. */
+  /** The form before any unsaved changes: the role on the service, or the saved draft. */
   #saved = emptyRoleForm;
   #loading = Promise.resolve();
 
@@ -73,7 +73,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
   override build(): RoleEditorState {
     const { ref } = this;
     const userId = ref.watch(currentUserIdProvider);
-    // Changes that were neither saved nor discarded are there the next time.
+    // Changes that were neither saved nor discarded are restored the next time.
     ref.onDispose(() => void this.#draft.leave());
     // After signing out, the page is about to close.
     this.#loading = Promise.resolve().then(() => (userId === undefined ? undefined : this.#load()));

@@ -33,7 +33,7 @@ export function CommentSection({ work, commentCount }: CommentSectionProps) {
   const wanted = parentId || commentId;
   const isMissing = !list.isLoading && wanted !== undefined && !list.items.some(({ id }) => id === wanted);
   useEffect(() => {
-    // A covered page of the same work may have loaded the list before this comment existed, or others did.
+    // A covered page of the same work may have loaded the list before this comment or other new ones existed.
     if (isMissing) void comments.refresh({ isSilent: true });
     else if (wanted !== undefined) void comments.renew();
     // Runs once per comment that a page is opened for.

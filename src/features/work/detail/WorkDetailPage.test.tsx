@@ -10,7 +10,7 @@ import '../../../ui/theme.css';
 import { CommentRepository } from '../comments/comments.ts';
 import { WorkDetailPage } from './WorkDetailPage.tsx';
 
-test('turning the device keeps the comment on the screen that was being read', async () => {
+test('turning the device keeps the comment that is being read on the screen', async () => {
   await screen.viewport(390, 700);
   await signInByPhone();
   const workId = await publishTestWork();
