@@ -70,12 +70,12 @@ export function createApi(service: Service, more: readonly Family[] = []): Hono 
   api.use(cors({ origin: '*', maxAge: 86_400 }));
   // Parsing a large body holds up everybody.
   api.use(bodyLimit({ maxSize: 256 * 1024, onError: refuseLarge }));
-  // Whether or not the endpoint needs it: an unread body ends the connection, which a proxy may share with others.
+  // Read every body, even if the endpoint ignores it: an unread one closes the connection, which others may share.
   api.use(async (context, next) => {
     await textOf(context);
     await next();
   });
-  // On each endpoint rather than on all paths: an unknown path is a 404, not a request to sign in.
+  // Require a session per endpoint, not for all paths: an unknown path is a 404, not a request to sign in.
   for (const { method, path, handler } of routes.members.routes) {
     api.on(method, path, requireMember(service), handler);
   }

@@ -12,7 +12,7 @@ const patience = 4 * renewalTime;
 /**
  * Locks the folder for the service at this port, and returns the function that unlocks it. Two services would destroy
  * each other's database. They may run on different machines or in containers that share the folder, so process ids and
- * ports say nothing: a running service renews its lock file, and others watch whether it does.
+ * ports prove nothing. Instead, a running service keeps renewing its lock file, and others watch whether it does.
  */
 export async function lockDataFolder(folder: string, port: number): Promise<() => void> {
   mkdirSync(folder, { recursive: true });

@@ -4,11 +4,11 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { PictureAnswer, PictureJobs, PictureOrder } from './pictureProcess.ts';
 
 /*
- * Runs everything that opens people's pictures in child processes, so that a hostile one harms nobody: whatever takes
- * too long, or too much memory, is killed. Callers limit how many jobs run at a time.
+ * Opens people's pictures in child processes only, so that a hostile one harms nobody: a process that takes too long or
+ * too much memory is killed. Callers limit how many jobs run at a time.
  */
 
-/** Plenty for the largest pictures. */
+/** More than enough for the largest pictures. */
 const maxSeconds = 10;
 /** On a busy machine, starting a process can take longer than its job may. */
 const maxStartSeconds = 60;
@@ -20,7 +20,7 @@ const idle: ChildProcess[] = [];
 
 function startProcess(): ChildProcess {
   const file = fileURLToPath(new URL('pictureProcess.ts', import.meta.url));
-  // `import.meta.resolve` isn't there when the browser tests run the service.
+  // `import.meta.resolve` isn't available when the browser tests run the service.
   const loader = pathToFileURL(createRequire(import.meta.url).resolve('tsx')).href;
   const child = fork(file, { execArgv: ['--import', loader], serialization: 'advanced' });
   // Lets the service exit.

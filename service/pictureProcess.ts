@@ -18,7 +18,7 @@ const maxMemory = 1200 * megabyte;
 const maxIdleMemory = 400 * megabyte;
 
 const pictureLimits = { limitInputPixels: 100_000_000 };
-/** Pixels of all frames together. Resizing more takes too long: then copies show the first frame only. */
+/** Of all frames together. Larger animations take too long to resize, so their copies show only the first frame. */
 const maxAnimationPixels = 20_000_000;
 /** Even a tiny frame takes as long as one of this many pixels. */
 const minFramePixels = 10_000;
@@ -29,7 +29,7 @@ const maxScans = 100;
 /** The longest side that WebP supports. */
 const maxWebpSide = 16_383;
 
-// Everybody's requests come first.
+// Requests have priority over pictures.
 setPriority(5);
 // Painting blocks the main thread, so a second one watches the memory, and whether the service still runs.
 const watch = `const service = process.ppid;
@@ -51,7 +51,7 @@ const jobs = {
     if (format === 'jpeg' && countScans(await readFile(file)) > maxScans) return false;
     const found = await sharp(file, { ...pictureLimits, animated: true }).metadata();
     if (found.format !== format || (found.pages ?? 1) > maxFrames) return false;
-    // Whatever takes too long is refused now, rather than when others want to see it.
+    // Resize it once: a picture that takes too long is refused now, not when others want to see it.
     await (await resized(file, 360)).raw().toBuffer();
     return true;
   },

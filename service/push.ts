@@ -8,7 +8,7 @@ const path = '/api/v1/push/ws';
 /** Stands in for a push provider: devices connect here to get messages while the app is closed. */
 const devicePath = '/api/v1/push/devices/ws';
 const heartbeat = 30_000;
-/** Of one user or device. Each tab in the foreground has one, and thousands would hold up everybody. */
+/** Per user or device. Each tab in the foreground has one, and thousands would slow down the service. */
 const maxConnections = 20;
 
 /** The close code that makes the app renew its tokens. If that fails, the refusal says why. */
@@ -102,7 +102,7 @@ export class PushHub {
 function add<K, C extends Connection>(connections: Map<K, Set<C>>, key: K, connection: C): void {
   const own = connections.get(key) ?? new Set();
   connections.set(key, own.add(connection));
-  // The oldest is the likeliest to be dead.
+  // The oldest is the most likely to be dead.
   const [oldest] = own;
   if (own.size > maxConnections && own.delete(oldest!)) oldest!.client.terminate();
   connection.client.on('close', () => {

@@ -51,7 +51,7 @@ export const pushDevices: Family = ({ store, users }, { members }) => {
       );
       return ok(context, { success: true });
     })
-    // Receipts aren't stored: nothing is sent twice, and the list of messages has whatever was missed.
+    // Receipts aren't stored: nothing is sent twice, and missed messages are in the message list.
     .post('/push/deliveries/receipt', async (context) => {
       await bodyOf(context, receipt);
       return ok(context, { accepted: true });

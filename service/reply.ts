@@ -3,7 +3,7 @@ import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import * as v from 'valibot';
 import { logError } from './log.ts';
 
-/** The envelope of every API answer. Any other code than 0 is a refusal. */
+/** The envelope of every API answer. Any code other than 0 is a refusal. */
 export function ok(context: Context, data: unknown = null): Response {
   return context.json({ code: 0, message: 'success', data });
 }
@@ -90,7 +90,7 @@ function read<T>(schema: v.GenericSchema<unknown, T>, given: unknown): T {
   return result.output;
 }
 
-/** Errors that are no refusals are logged, perhaps with an explanation. */
+/** Logs errors that aren't refusals; `explained` is what the log shows. */
 export function refuse(context: Context, error: Error, explained: unknown = error): Response {
   if (error instanceof Refusal) {
     return context.json({ code: error.code, message: error.message, data: null }, error.status);

@@ -211,8 +211,8 @@ create table deletions (
 
 -- `fresh`, `shelf` and `heat` are sort keys. Their last three digits come from the id and make them unique, so that
 -- they also mark a place in a list. Likes, collections and comments lift a work as if it were newer: the first by 6
--- hours, the third and the seventh by 6 more. `crowd` is how many works the author had published within a day before:
--- each costs 3 hours, so that nobody fills a list alone.
+-- hours, the third and the seventh by 6 more. `crowd` is how many works the author had published in the 24 hours
+-- before: each costs 3 hours, so that nobody fills a list alone.
 create table works (
   id integer primary key autoincrement,
   user_id integer not null,
@@ -758,7 +758,7 @@ create trigger notifications_gone_uncount after delete on notifications when not
   delete from unread_counts where user_id = old.user_id;
 end;
 
--- Unread notifications by type, as JSON. Those who aren't in here have yet to be counted.
+-- The number of unread notifications by type, as JSON. Without a row, a person's have yet to be counted.
 create table unread_counts (
   user_id integer primary key,
   counts text not null

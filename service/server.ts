@@ -100,7 +100,7 @@ function serviceSite(service: Service, { dataFolder, families }: ServerSettings)
   );
 }
 
-/** Scripts and frames only from here. Pictures and the API may come from other hosts. */
+/** Allows scripts and frames only from this address. Pictures and the API may come from other hosts. */
 const contentPolicy = Object.entries({
   'default-src': "'self'",
   'style-src': "'self' 'unsafe-inline'",

@@ -6,7 +6,7 @@ import type { Store } from './store.ts';
 import type { Uploads } from './uploads.ts';
 import type { Users } from './users.ts';
 
-/** What every family of endpoints works with. */
+/** Shared by all families of endpoints. */
 export interface Service {
   readonly store: Store;
   readonly users: Users;

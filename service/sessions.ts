@@ -173,5 +173,5 @@ export function deviceOf(context: Context): Device {
 }
 
 export const makeToken = () => randomBytes(32).toString('base64url');
-/** What tables store of a token, so that reading them gives no access. */
+/** Tables store this instead of a token, so that reading them gives no access. */
 export const digest = (token: string) => createHash('sha256').update(token).digest('base64url');

@@ -132,14 +132,14 @@ export class Store {
     }
   }
 
-  /** On a full disk SQLite has already done it, and would complain. */
+  /** On a full disk SQLite has already rolled back, and doing it again would fail. */
   rollBack(): void {
     if (this.#database.inTransaction) this.#database.exec('rollback');
   }
 
   /**
-   * Brings the latest changes to the disk, without holding up anybody. The system alone may take half a minute, and a
-   * power cut would lose them.
+   * Flushes the latest changes to the disk, without blocking requests. Otherwise the system may take half a minute, and
+   * a power cut in that time would lose them.
    */
   flush(): void {
     open(`${this.#file}-wal`, 'r+', (error, log) => {

@@ -10,9 +10,9 @@ const maxUnusedAge = 7 * day;
 /** The app downloads the AI's pictures at once, and uploads its own again. */
 const maxAiAge = day;
 const aiKinds = ['sent', 'made'];
-/** For one person. */
+/** Per person. */
 const maxAiBytes = 100 * 1024 ** 2;
-/** No file is written for longer. */
+/** Writing a file never takes longer. */
 const maxWritingTime = hour;
 
 /** Everything that refers to a person's files. A file that isn't found here is deleted. */
@@ -58,7 +58,7 @@ export class UploadCleaner {
   /** Deletes the files that this text names, and their copies, unless something still refers to them. */
   async removeUnused(text: string, operatorKeys = this.#operatorKeys()): Promise<void> {
     const sizes = await this.#namesIn('smaller');
-    // From here on nothing waits, so no new reference can come in between.
+    // Everything from here on is synchronous, so no new reference can appear in between.
     const keys = keysIn(text).filter((key) => !operatorKeys.has(key));
     const used = new Set(
       [...new Set(keys.map(ownerOf))].flatMap((id) => [...this.#keysOf(ownReferences, id)]),
@@ -90,7 +90,7 @@ export class UploadCleaner {
     for (const kind of await this.#namesIn('uploads')) {
       const maxAge = aiKinds.includes(kind) ? maxAiAge : maxUnusedAge;
       for (const userId of await this.#namesIn('uploads', kind)) {
-        // Accounts keep their row for good. This one is in another database, which may come back.
+        // Accounts keep their row forever, so this one belongs to another database, which may come back.
         if (!this.#store.get('select 1 from users where id = ?', Number(userId))) continue;
         const files = await this.#filesIn('uploads', kind, userId);
         const old = files.filter(({ changedAt }) => changedAt < Date.now() - maxAge);

@@ -3,7 +3,7 @@ import { bodyOf, ok } from './reply.ts';
 import type { Family } from './service.ts';
 import { hour } from './times.ts';
 
-/** Where the app asks for a ticket, and the folder that the file goes to. */
+/** The folder of the uploaded file, by the path at which the app asks for a ticket. */
 const kinds = {
   'community/works': 'works',
   'community/roles': 'roles',

@@ -17,7 +17,7 @@ import { ownerOf, UploadCleaner } from './uploadCleaner.ts';
 
 const megabyte = 1024 ** 2;
 const maxFileSize = { picture: 50 * megabyte, video: 100 * megabyte };
-/** For one account, so that nobody fills the disk. */
+/** Per account, so that nobody can fill the disk. */
 const maxDailyUploads = 2000 * megabyte;
 const maxDailyText = 100 * megabyte;
 /** Pictures for the AI count only while they arrive: the cleaner limits how many are kept. */
@@ -25,7 +25,7 @@ const maxArrivingForAi = 200 * megabyte;
 const ticketLifetime = 15 * minute;
 const killedCopyPause = 10 * minute;
 
-/** What people may upload. Picture formats have the names that sharp uses. */
+/** The formats that people may upload, by content type. Those of pictures have the names that sharp uses. */
 const formats = new Map([
   ['image/jpeg', 'jpeg'],
   ['image/png', 'png'],
@@ -186,7 +186,7 @@ export class Uploads {
     const file = this.#pathOf(key);
     const { body } = context.req.raw;
     if (existsSync(file) || !body) {
-      // A repeated upload, after a lost answer. Browsers only see the answer if all of it is read.
+      // This repeats an upload whose answer was lost. Browsers only see the new answer if the whole file is read.
       await body?.pipeTo(new WritableStream()).catch(() => undefined);
       return context.body(null);
     }

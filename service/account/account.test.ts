@@ -158,7 +158,7 @@ describe('a text message code', () => {
       expect(await signIn(new Client())).toEqual([undefined, undefined]);
       const throughProxy = new Client(undefined, '203.0.113.7');
       expect(await signIn(throughProxy)).toEqual(['验证码错误', '授权已失效，请重新授权']);
-      // What nginx sends unless its settings name more headers.
+      // nginx sends only these headers unless its settings name more.
       const answer = await fetch(`http://localhost:${server.port}/api/v1/auth/login/oauth`, {
         method: 'POST',
         headers: { 'X-Device-Id': crypto.randomUUID(), Connection: 'close' },
@@ -394,7 +394,7 @@ test('requests can be repeated after a lost answer', async () => {
   expect(await twice('/users/me/account-deletion/confirm', proof)).toMatchObject({ status: 'PENDING' });
 });
 
-test('a restriction shows in the own record, and expires', async () => {
+test('restricted people see the restriction in their account, and it expires', async () => {
   const device = new Client();
   const { id } = (await device.login(newMobile())).user;
   const { store, users } = server.service;

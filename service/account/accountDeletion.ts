@@ -5,7 +5,7 @@ import type { Member } from '../service.ts';
 import type { Accounts } from './accounts.ts';
 import { maskMobile } from './smsCodes.ts';
 
-/** Deleting the own account: confirmed by a text message code, and cancellable for a week. */
+/** Lets people delete their account. They confirm it with a text message code, and can cancel it for a week. */
 export function accountDeletionRoutes(accounts: Accounts): Hono<Member> {
   const { identities, codes, proofs, deletions, sessions, users } = accounts;
 
@@ -28,7 +28,7 @@ export function accountDeletionRoutes(accounts: Accounts): Hono<Member> {
     .post('/users/me/account-deletion/confirm', async (context) => {
       const { userId } = context.var;
       const { verificationToken } = await bodyOf(context, v.object({ verificationToken: v.string() }));
-      // A repeated request, after a lost answer, has no proof left.
+      // If this repeats a request whose answer was lost, the proof has been used already.
       if (!deletions.isPending(userId)) {
         users.checkMayAct(userId);
         if (identities.find(userId, 'MOBILE')) proofs.check(userId, 'deletion', verificationToken);

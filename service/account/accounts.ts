@@ -6,7 +6,7 @@ import type { Proofs } from './proofs.ts';
 import type { Registrations } from './registrations.ts';
 import type { SmsCodes } from './smsCodes.ts';
 
-/** What the account endpoints work with. */
+/** Shared by the account endpoints. */
 export interface Accounts extends Service {
   readonly attempts: Attempts;
   readonly identities: Identities;

@@ -19,7 +19,7 @@ interface Limits {
   };
 }
 
-/** How often a day something may be tried that could be abused. */
+/** Daily limits for actions that could be abused. */
 const limits = {
   smsCode: {
     message: '今日获取验证码次数已达上限，请明天再试',

@@ -38,7 +38,7 @@ export function authRoutes(accounts: Accounts): Hono {
   const createAccount = (registration: Registration) =>
     store.transaction(() => {
       const { kind, key, name, mobile } = registration;
-      // Another device may have registered it since.
+      // Another device may have registered it in the meantime.
       if (identities.holderOf(kind, key)) throw badRequest('该账号已注册，请直接登录');
       const { id } = users.create(kind === 'MOBILE' ? `创作者${randomInt(1000, 10_000)}` : name);
       identities.bind(id, { kind, key, name });
@@ -51,7 +51,7 @@ export function authRoutes(accounts: Accounts): Hono {
     const registration = registrations.find(context, token);
     const { mobile, user_id: userId } = registration;
     if (mobile !== null && userId === null && identities.holderOf('MOBILE', mobile)) {
-      // The number was taken since. The registration can go on without it, or with another one.
+      // Somebody has taken the number in the meantime. The registration can go on without one, or with another.
       registrations.bindMobile(registration, null);
       throw mobileTaken();
     }

@@ -10,7 +10,7 @@ export type IdentityKind = (typeof identityKinds)[number];
 /** One way to sign in. */
 export interface Identity {
   readonly kind: IdentityKind;
-  /** The phone number, or the provider's id of the person. */
+  /** The phone number, or the person's id at the social network. */
   readonly key: string;
   readonly name: string;
 }

@@ -11,7 +11,7 @@ import { socialAccount } from './testAccess.ts';
 
 const rebindInterval = 30 * day;
 
-/** The own account and its ways to sign in. */
+/** The user's own account, and its ways to sign in. */
 export function meRoutes(accounts: Accounts): Hono<Member> {
   const { identities, codes, proofs, uploads, users } = accounts;
 
@@ -67,7 +67,7 @@ export function meRoutes(accounts: Accounts): Hono<Member> {
         if (token !== undefined && proofs.isValid(userId, 'rebind', token)) {
           throw badRequest('新手机号不能与当前手机号相同');
         }
-        // A repeated request, after a lost answer.
+        // This repeats a request whose answer was lost.
         return ok(context, { success: true });
       }
       if (token !== undefined) proofs.check(userId, 'rebind', token);

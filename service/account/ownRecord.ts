@@ -4,7 +4,7 @@ import { isRestricted } from '../users.ts';
 import type { Accounts } from './accounts.ts';
 import { maskMobile } from './smsCodes.ts';
 
-/** What only the user themselves may see. */
+/** The account as only its owner may see it. */
 export function ownRecord(context: Context, accounts: Accounts, userId: number) {
   const { users, identities, uploads } = accounts;
   const user = users.find(userId)!;

@@ -13,7 +13,7 @@ const changes = v.object({
   zenvaId: line(/^(?=.*[a-z])\w{6,15}$/i),
 });
 
-/** Changes to the own profile. */
+/** Lets people change their profile. */
 export function profileRoutes(accounts: Accounts): Hono<Member> {
   const { store, users, uploads } = accounts;
 

@@ -63,7 +63,7 @@ export class Registrations {
 
   /** An invitation is optional, but an invalid one is refused. */
   useInvitation(context: Context, { token, user_id: userId }: Registration, code: string): void {
-    // A repeated request, after a lost answer: the invitation is used up.
+    // If this repeats a request whose answer was lost, the invitation has been used already.
     if (userId !== null) return;
     const invitation = code.trim().toUpperCase();
     if (invitation !== '') this.#attempts.count(context, 'invitation', invitation);

@@ -14,10 +14,10 @@ const proxyHeaders = [
 /** Samples and benches send requests without a connection. */
 const connectionOf = (context: Context) => ((context.env ?? {}) as Partial<HttpBindings>).incoming;
 
-/** Servers that listen for IPv6, too, put this before IPv4 addresses: the service, and some proxies. */
+/** Servers that also listen on IPv6, such as this one and some proxies, put this before IPv4 addresses. */
 const withoutPrefix = (address: string) => address.replace(/^::ffff:/, '');
 
-/** Who is connected: the sender of the request, or a proxy. */
+/** The address at the other end of the connection, which may be a proxy's. */
 const connectedAddress = (context: Context) =>
   withoutPrefix(connectionOf(context)?.socket.remoteAddress ?? '::1');
 
@@ -26,7 +26,7 @@ const isLoopback = (address: string) => address === '::1' || address.startsWith(
 /** Whether the sender is on this machine. */
 export function isLocal(context: Context): boolean {
   const connection = connectionOf(context);
-  // nginx adds no header unless it is told to, but it never asks to keep the connection, as browsers do.
+  // By default nginx adds none of these headers. But unlike browsers, it doesn't ask to keep the connection alive.
   const isDirect = !connection || connection.headers.connection?.toLowerCase() === 'keep-alive';
   return (
     isDirect &&
@@ -35,7 +35,7 @@ export function isLocal(context: Context): boolean {
   );
 }
 
-/** The sender's IP address. Of an IPv6 address only the first 56 bits, which many homes have for themselves. */
+/** The sender's IP address. IPv6 addresses are cut to the first 56 bits, since one home often has all the rest. */
 export function addressOf(context: Context): string {
   const direct = connectedAddress(context);
   // Trust a proxy on this machine. It appends the client's address, behind whatever the client itself has claimed.

@@ -13,7 +13,7 @@ export type Scene = 'LOGIN' | 'MOBILE_REBIND_OLD' | 'MOBILE_REBIND_NEW' | 'ACCOU
 
 const codeLifetime = 5 * minute;
 const maxTries = 5;
-/** For how long a device that has confirmed a number counts as its owner's. */
+/** How long a device that has confirmed a number is trusted as the owner's. */
 const trustedTime = 180 * day;
 
 interface SentCode {

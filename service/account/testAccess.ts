@@ -4,8 +4,8 @@ import { isLocal } from './sender.ts';
 
 /*
  * Lets people sign in although no text messages are sent and no social networks are connected. The setting TEST_CODE is
- * the code of every message. Empty, it turns everything here off. Unless it is set, only this machine may use the
- * default: on the internet, anybody could sign in to any account.
+ * the code of every message; an empty one disables everything here. If it isn't set, there is a default code, but only
+ * for this machine. Otherwise anybody on the internet could sign in to any account.
  */
 const setting = () => process.env.TEST_CODE;
 const defaultCode = '123456';
@@ -15,7 +15,7 @@ export function fixedCode(context: Context): string | undefined {
   return setting() || (setting() === undefined && isLocal(context) ? defaultCode : undefined);
 }
 
-/** What to tell the operator at the start. */
+/** Shown to the operator when the service starts. */
 export function testAccessWarning(): string | undefined {
   if (setting() === '') return undefined;
   const who = setting() === undefined ? 'on this machine' : 'who reaches this address';
@@ -30,7 +30,7 @@ interface SocialAccount {
   readonly name: string;
 }
 
-/** The account behind a social network's token. A real network would be asked here; "test:小满" stands for 小满. */
+/** The account behind a social network's token. Real networks aren't connected; the token "test:小满" stands for 小满. */
 export function socialAccount(context: Context, token: string): SocialAccount {
   const name = /^test:(.{1,20})$/.exec(token)?.[1];
   if (fixedCode(context) === undefined || name === undefined) {

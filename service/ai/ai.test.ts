@@ -162,7 +162,7 @@ test('a task that can’t be done fails with a message that says why', async () 
   expect(await run(member, task(uncoloured, 'flat-colours'))).toMatchObject({
     errorMsg: expect.stringContaining('还没有可以铺开的颜色'),
   });
-  // In real time, an unfinished drawing is no error.
+  // In real-time mode, an unfinished drawing isn't an error.
   await member.call('/comfy/realtime', { enabled: true, workflowId: 'flat-colours' });
   expect(await run(member, task(uncoloured, 'flat-colours'))).toMatchObject({ status: 'completed' });
   expect(await run(member, task(drawn, 'repair'))).toMatchObject({

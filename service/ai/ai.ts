@@ -50,7 +50,7 @@ export const ai: Family = ({ store, users, uploads, sessions }, { members, guest
     ...remote.map(({ workflow, template }) => [workflow.id, serverMaker(address!, template)] as const),
   ]);
   const tasks = new Tasks();
-  /** Users who draw in real time. */
+  /** Users who have turned on the real-time mode. */
   const drawingLive = new Set<number>();
 
   store.migrate('ai');
@@ -63,7 +63,7 @@ export const ai: Family = ({ store, users, uploads, sessions }, { members, guest
       return ok(context, uploads.ticket(context, 'sent', context.var.userId, contentType));
     })
     .post('/comfy/realtime', async (context) => {
-      // In real time the app sends many small tasks, the first one right away.
+      // In this mode the app sends many small tasks, the first one right away.
       const { enabled } = await bodyOf(context, realtimeSchema);
       if (enabled) {
         drawingLive.add(context.var.userId);

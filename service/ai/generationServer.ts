@@ -155,10 +155,10 @@ async function asPng(picture: ArrayBuffer): Promise<Uint8Array> {
   }
 }
 
-/** The next task waits meanwhile. */
+/** Short, since the next task has to wait for this. */
 const abandonTimeout = 5000;
 
-/** Cancels a task on the server. Only if it is running: an interrupt would hit whichever task is. */
+/** Cancels a task on the server. Interrupts only if this task is running, since that stops whichever task is. */
 async function abandon(id: string, address: string): Promise<void> {
   const { ask, post } = requestsTo(address, AbortSignal.timeout(abandonTimeout));
   try {

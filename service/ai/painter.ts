@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import { cleanLines } from './pictures/cleanLines.ts';
 import { comicPage } from './pictures/comic.ts';
 import { flatColours } from './pictures/flatColours.ts';
-import { lightIn, moodGround, paintMood } from './pictures/mood.ts';
+import { lightIn, moodBackground, paintMood } from './pictures/mood.ts';
 import { colorAt, distance, isPainted, type Picture, type Size } from './pictures/planes.ts';
 import { takeColours, turnaroundSheet } from './pictures/references.ts';
 import { repair } from './pictures/repair.ts';
@@ -56,7 +56,7 @@ async function make(job: Job): Promise<Picture> {
       const references: Picture[] = [];
       for (const path of job.references) references.push(await read(path));
       if (prompt.includes('三视图')) {
-        // On a canvas that is still empty, the role's own pictures come as references.
+        // If the canvas is still empty, the role's own pictures are sent as references.
         const figures = [picture, ...references].filter((figure) => !isBlank(figure));
         if (figures.length === 0) throw new TaskProblem('请先画出角色的正面，或添加角色形象图片');
         return turnaroundSheet(figures, job.size);
@@ -68,7 +68,7 @@ async function make(job: Job): Promise<Picture> {
     case 'img2img-final-v1': {
       const light = lightIn(prompt);
       if (!isBlank(picture)) return paintMood(picture, strength, light ?? lightIn('黄昏')!);
-      if (light) return moodGround(picture, light);
+      if (light) return moodBackground(picture, light);
       throw new TaskProblem('本机只能加工已有的画，不能按文字画出新内容。可用：黄昏、夜、清晨');
     }
     default:

@@ -13,7 +13,7 @@ export interface Job {
   readonly picture: string;
   readonly mask: string | undefined;
   readonly references: readonly string[];
-  /** Sent after each stroke, so an unfinished drawing is no error. */
+  /** Sent after each stroke, so an unfinished drawing isn't an error. */
   readonly isLive: boolean;
 }
 

@@ -84,7 +84,7 @@ test('blocking hides a person’s comments and threads, and invisible works and 
   expect(await one.ids(`/comments?workId=${workId}`)).toEqual([]);
   expect(await author.ids(`/comments?workId=${workId}`)).toEqual([id]);
   expect(await one.post('/comments', { workId, content: '回复', parentId: id })).toBe(404);
-  // Replies of others to them: their own threads stay hidden, and elsewhere the reply doesn't name them.
+  // When others reply to the blocked person, their threads stay hidden, and replies elsewhere don't name them.
   const reply = await author.post('/comments', { workId, content: '欢迎', parentId: id });
   const thread = (await author.post('/comments', { workId, content: '大家好' })).id as number;
   const answered = await other.post('/comments', { workId, content: '你好', parentId: thread });

@@ -124,7 +124,7 @@ export const comments: Family = (service, { guests, members }) => {
            where comments.id = ? and not is_deleted`,
           idOf(context),
         );
-        // Deleting again is no error: the first answer may have been lost.
+        // Deleting again isn't an error: the first answer may have been lost.
         if (!comment) return undefined;
         if (userId !== comment.user_id && userId !== comment.author) throw noComment();
         remove(comment);

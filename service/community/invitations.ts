@@ -29,7 +29,7 @@ const states = {
   EXPIRED: 'used_by is null and ends_at <= ?2',
 };
 
-/** What earns an invitation, once for each work: publishing an AI picture from the studio, and getting five likes. */
+/** Each earns one invitation per work: publishing an AI picture from the studio, and getting five likes. */
 const achievements = {
   publishAiWorkCount: "source = 'studio' and iif(json_valid(statement), statement ->> 'aiUsed', false)",
   work5LikesCount: 'like_count >= 5',

@@ -3,10 +3,10 @@
  * follow or comment is undone: see `schema.sql`.
  */
 
-/** What has happened: `notifications.type`. */
+/** Values of `notifications.type`. */
 export const kind = { like: 1, collect: 2, comment: 3, reply: 4, follow: 5, official: 6 } as const;
 
 export type Kind = (typeof kind)[keyof typeof kind];
 
-/** What it happened to: `notifications.target_type`. */
+/** Values of `notifications.target_type`. */
 export const target = { work: 1, comment: 2, user: 3, role: 5 } as const;

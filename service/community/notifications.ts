@@ -93,7 +93,7 @@ export const notifications: Family = (service, { members }) => {
       JSON.stringify(values),
     );
 
-  /** By type. Triggers add new notifications, and delete the counts when anything else changes. */
+  /** By type. Triggers add new notifications to the stored counts, and delete these when anything else changes. */
   const unreadOf = (userId: number): Readonly<Partial<Record<Kind, number>>> => {
     const { counts } =
       store.get<Counts>('select counts from unread_counts where user_id = ?', userId) ??

@@ -45,7 +45,7 @@ export const roleReactions: Family = (service, { members }) => {
       if (isRoleVisible(service, userId, roleId)) {
         return ok(context, { role: roleOf(service, context, userId, roleId) });
       }
-      // The role is hidden from the user, so they learn no more than that it is gone.
+      // The role is hidden from the user, so the answer only says that it is gone.
       const role = { roleId: String(roleId), status: 'deleted', permissions: { canView: false } };
       return ok(context, { role });
     })

@@ -133,7 +133,7 @@ test('a role accepts only its owner’s files, limits visible characters, and is
   const [owner, other] = await join(2);
   const media = ((await other.role()) as { media: object[] }).media;
   expect(await owner.post('/roles', await owner.role({ media }))).toBe(404_100);
-  // An address that ends like a key is no key.
+  // An address that ends like a key isn't one.
   const avatarObjectKey = `https://elsewhere/uploads/${keyOf(await owner.picture('roles'))}`;
   expect(await owner.post('/roles', await owner.role({ avatarObjectKey }))).toBe(404_100);
   expect(await owner.post('/roles', await owner.role({ name: '👩‍🎨'.repeat(21) }))).toBe(400);

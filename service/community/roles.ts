@@ -123,7 +123,7 @@ export const roles: Family = (service, { guests, members }) => {
       users.checkMayAct(userId);
       const role = await bodyOf(context, saved);
       store.transaction(() => {
-        // Only now: it may have been deleted while the body arrived.
+        // Check this last, since the role may have been deleted while the body arrived.
         checkOwn(userId, roleId);
         write(userId, roleId, role);
       });

@@ -100,7 +100,7 @@ test('people, roles and tags can be found, too', async () => {
   await person.publish({ tags: [{ name: '水墨鱼' }, { name: '鱼' }] });
   const hidden = await person.publish({ tags: [{ name: '鱼的秘密' }, { name: '秘密' }], visibility: 2 });
   expect((await other.get('/search?type=tag&keyword=秘密')).tags).toEqual([]);
-  // Nor do ids give their names away, but a work keeps the tags that it has.
+  // Guessed ids don't reveal the names of private tags, either. But a work keeps the tags that it has.
   const ids = Array.from({ length: 50 }, (_, index) => ({ id: index + 1 }));
   const tagsOf = async (who: Member, id: number) =>
     ((await who.get(`/works/${id}`)).work as { hashtags: string[] }).hashtags;

@@ -19,7 +19,7 @@ export const tagRecord = ({ id, name, is_trending: isTrending, work_count: useCo
   auditStatus: 1,
 });
 
-/** SQL condition for tags that may be shown. A tag that only private works have would give away something of them. */
+/** SQL condition for tags that may be shown. Tags that only private works have would reveal something about these. */
 export const openTags = '(tags.is_trending = 1 or tags.work_count > 0)';
 
 const maxTags = 100;

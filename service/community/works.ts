@@ -65,8 +65,8 @@ const published = v.object({
 });
 
 /**
- * Deleting a popular work takes seconds, for all its likes and comments go with it. So it first loses its author, which
- * hides it from everybody, and is then deleted bit by bit.
+ * Deleting a popular work with all its likes and comments takes seconds. So it first loses its author, which hides it
+ * from everybody, and is then deleted in small steps.
  */
 const abandoned = 'user_id = 0, request_id = null, visibility = 2';
 
@@ -80,7 +80,7 @@ function deleteAbandoned(store: Store): boolean {
   return true;
 }
 
-/** Publishing works, and what authors do with them. */
+/** Endpoints to read, publish, edit, pin and delete works. */
 export const works: Family = (service, { members, guests }) => {
   const { store, users, sessions, uploads, every } = service;
   store.migrate('works');
@@ -238,7 +238,7 @@ export const works: Family = (service, { members, guests }) => {
     .post('/community/works/:id{\\d+}/delete-own', async (context) => {
       const { userId } = context.var;
       const workId = idOf(context);
-      // Deleting again is no error: the first answer may have been lost.
+      // Deleting again isn't an error: the first answer may have been lost.
       if (store.get('select 1 from works where id = ? and user_id <> 0', workId)) checkOwn(userId, workId);
       const deleted = store.get<{ readonly files: string }>(
         `update works set ${abandoned} where id = ? returning video || ' ' || blocks as files`,

@@ -6,7 +6,7 @@ import type { Ticket } from '../uploads.ts';
 
 /** Adds some of the sample content. */
 export type Sample = (tools: {
-  /** For what no endpoint can do, such as backdating a work. */
+  /** For changes that no endpoint can make, such as backdating a work. */
   readonly service: Service;
   /** The member with this nickname, created at the first call. */
   readonly person: (nickname: string) => SamplePerson;

@@ -18,8 +18,8 @@ import {
 const ink = [30, 28, 36] as const;
 
 /**
- * Redraws the lines of a sketch as ink on a transparent ground. Paper, shadows and pale pencil disappear, and several
- * rough strokes become one line: the stronger, the further apart they may be.
+ * Redraws the lines of a sketch as ink on a transparent background. Paper, shadows and pale pencil disappear, and
+ * several rough strokes become one line. A higher strength merges strokes that are further apart.
  */
 export function cleanLines(sketch: Picture, strength: number, wanted?: 'lines alone'): Picture {
   const scale = scaleOf(sketch);
@@ -63,7 +63,7 @@ function withFills(drawn: Plane, dark: Plane, size: Size, thickness: number): Pl
     const clear = edge.filter((i) => least[i]! < 0.6 * filled[i]!);
     if (clear.length >= 0.85 * edge.length) for (const i of pixels) fills[i] = 1;
   });
-  // Round corners were lost above.
+  // Restore round corners, which were lost above.
   const around = extreme(fills, size, thick, 'highest');
   return drawn.map((value, i) => Math.max(value, around[i]! * smoothStep(0.4, 0.6, dark[i]!)));
 }

@@ -48,7 +48,7 @@ function fillShapes(drawing: Picture, strength: number, shade?: Plane): Picture 
   const isLine = new Uint8Array(ink.length);
   for (let i = 0; i < ink.length; i += 1) {
     if (ink[i]! <= 0.3) continue;
-    // Don't take a thin dab of a dark colour for a line.
+    // Don't mistake a thin dab of a dark colour for a line.
     const coloured = (255 * light[i]! - lowest(data, i)) / ink[i]!;
     if (light[i]! <= 0.25 || coloured <= mostColoured) isLine[i] = 1;
   }
@@ -175,8 +175,8 @@ function dropColouredStrokes(
 
 /**
  * Decides which dabs count. The background around the figures is filled only by dabs far from any line: others have
- * slipped over an outline, or lie in a figure that isn't closed. Dabs of nearly the same colour, as a dry brush
- * leaves them, get that of the largest.
+ * slipped over an outline, or lie in a figure that isn't closed. Dabs of nearly the same colour, such as a dry brush
+ * leaves, get the colour of the largest.
  */
 function selectDabs(found: readonly Dab[], drawing: Picture, space: Plane, gap: number, scale: number) {
   const { width, height } = drawing;
@@ -260,7 +260,7 @@ function addThickLines(ink: Plane, light: Plane, paper: Plane, drawing: Picture,
         thickness = Math.max(thickness, 2 * depth[i]!);
       }
       const isLong = pixels.length > 10 * thickness ** 2;
-      // Scribbles fill most of their place.
+      // Scribbles fill most of their bounding box.
       const isOpen = (right - left) * (bottom - top) > 1.8 * pixels.length;
       if (isLong && isOpen && thickness > 8 * scale && pixels.length > thinInk) lines.push(pixels.slice());
     },

@@ -87,7 +87,7 @@ export function paintMood(picture: Picture, strength: number, light: Light): Pic
 }
 
 /** A background to paint on, in the colours of the light. */
-export function moodGround(picture: Picture, light: Light): Picture {
+export function moodBackground(picture: Picture, light: Light): Picture {
   const { width, height, data } = picture;
   const grain = paperGrain(picture);
   const wash = blur(grain, picture, 60 * scaleOf(picture));

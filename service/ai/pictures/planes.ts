@@ -265,7 +265,7 @@ export const colorAt = ({ data }: Picture, i: number): Rgb => [
 export const distance = (a: Rgb, b: Rgb) =>
   Math.abs(a[0] - b[0]) + Math.abs(a[1] - b[1]) + Math.abs(a[2] - b[2]);
 
-/** The most frequent colour, give or take. */
+/** The most frequent colour. Similar ones are counted together. */
 export function commonest(
   picture: Picture,
   isMeant: (i: number) => boolean = () => true,
@@ -292,7 +292,7 @@ export function commonest(
 /** Whether a picture has so many tones that neither lines nor single dabs can be found in it. */
 export const isPainted = (picture: Picture) => hasManyColors(picture) || hasManyGreys(picture);
 
-/** Greys that change within a short distance. Neither lines nor the shadows on a sheet of paper do so. */
+/** Counts only greys that change within a short distance, unlike those of lines and of shadows on paper. */
 function hasManyGreys(picture: Picture): boolean {
   const tonesOf = (pick: (...channels: number[]) => number) => {
     const { values, small } = brightestParts(planeOf(picture, pick), picture);

@@ -139,7 +139,7 @@ function isWhole(i: number, width: number, height: number, hole: Uint8Array): bo
 }
 
 let seed = 1;
-/** Needs no better randomness than this. */
+/** Simple and fast; the search doesn't need better random numbers. */
 function random(): number {
   seed = (seed * 48271) % 2147483647;
   return seed / 2147483647;
