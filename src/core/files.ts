@@ -10,7 +10,7 @@ import { fillFile, openFolder, type WriteRequest } from './syncFiles.ts';
  */
 
 export const folders = {
-  /** What users create. */
+  /** Created by users. */
   documents: '/documents',
   /** The app's own data. */
   support: '/support',
@@ -282,7 +282,7 @@ async function findFolder(path: string): Promise<FileSystemDirectoryHandle | und
   }
 }
 
-/** Also for a folder where a file was expected, and the other way round. */
+/** Includes a folder where a file was expected, and vice versa. */
 function isAbsence(error: unknown): boolean {
   return error instanceof DOMException && ['NotFoundError', 'TypeMismatchError'].includes(error.name);
 }

@@ -12,7 +12,7 @@ export class Problem extends Error {
   }
 }
 
-/** What the user may read of an error. Without an answer, the screen shows its own message. */
+/** The error's message for the user. If there is none, the screen shows its own. */
 export function userMessage(error: unknown): string | undefined {
   if (Problem.is(error) && error.message) return error.message;
   return isStorageFull(error) ? '存储空间不足，请清理空间后重试' : undefined;

@@ -29,7 +29,7 @@ test('files are read back unchanged, from our own archives and from others', asy
 });
 
 const archive = zipSync({ noise: [noise, { level: 0 }], 'text.json': text('{"a":1}'.repeat(500)) });
-/** Where the list of files begins. */
+/** The start of the list of files. */
 const list = archive.findIndex((_, i) => [80, 75, 1, 2].every((byte, k) => archive[i + k] === byte));
 const changed = (at: number, ...bytes: number[]) => {
   const copy = new Uint8Array(archive);

@@ -155,7 +155,7 @@ function failureOf(error: unknown): ApiFailure {
   };
 }
 
-/** What the user reads of an error that no screen handles. */
+/** The user's message for an error that no screen handles. */
 export function networkErrorMessage(error: unknown): string {
   if (!(error instanceof TransportError)) return '操作失败，请重试';
   switch (error.kind) {

@@ -8,7 +8,6 @@ import { currentLayout } from './theme.ts';
 export interface Choice<T> {
   readonly value: T;
   readonly label: string;
-  /** Explains the choice. */
   readonly hint?: string;
   readonly icon?: ReactNode;
   readonly isSelected?: boolean;

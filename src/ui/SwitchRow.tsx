@@ -2,7 +2,6 @@ import styles from './SwitchRow.module.css';
 
 interface SwitchRowProps {
   readonly label: string;
-  /** Explains the switch. */
   readonly hint?: string;
   readonly isOn: boolean;
   readonly onChange: (isOn: boolean) => unknown;

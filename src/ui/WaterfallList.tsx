@@ -24,7 +24,6 @@ export interface WaterfallListProps<T> {
   readonly children: (item: T, index: number) => ReactNode;
   /** By default, as many as for the community's cards. */
   readonly columns?: number | undefined;
-  /** In pixels. */
   readonly gap?: number;
   /** One column of rows with lines between them, as for people. */
   readonly isRows?: boolean | undefined;

@@ -72,7 +72,7 @@ class InteractionController extends Controller<Interactions> {
     const { ref } = this;
     this.#userId = ref.watch(currentUserIdProvider);
     ref.listen(networkControllerProvider, (network) => {
-      if (!isCutOff(network)) void this.#sendWaiting();
+      if (!isCutOff(network)) void this.#sendQueuedLikes();
     });
     if (this.#userId) void this.#restoreWaiting(this.#userId);
     return new Map();
@@ -102,7 +102,7 @@ class InteractionController extends Controller<Interactions> {
     this.state = next;
     container.controller(collectionControllerProvider).seedFromWorks(works, requested, isDetail);
     // These works came from the service, so it can be reached.
-    void this.#sendWaiting();
+    void this.#sendQueuedLikes();
   }
 
   /** Toggles a like; `shown` is what the user saw when tapping. */
@@ -143,7 +143,7 @@ class InteractionController extends Controller<Interactions> {
       const entry = this.state.get(workId) ?? entryOf({ ...like.output, liked: !liked });
       if (entry.likeSyncPhase === 'idle') this.#write(workId, entry, { liked, likeSyncPhase: 'uncertain' });
     }
-    await this.#sendWaiting();
+    await this.#sendQueuedLikes();
   }
 
   /** Keeps a like on the device until the service has it. */
@@ -156,8 +156,7 @@ class InteractionController extends Controller<Interactions> {
     waitingLikes.change({ [key]: record }).catch(() => undefined);
   }
 
-  /** Sends the queued likes. */
-  async #sendWaiting(): Promise<void> {
+  async #sendQueuedLikes(): Promise<void> {
     const { ref } = this;
     if (!this.#userId) return;
     for (const [workId, { likeSyncPhase }] of this.state) {
@@ -188,10 +187,10 @@ class InteractionController extends Controller<Interactions> {
         this.#publish(workId, true);
         return converged;
       }
-      if (hasNoNetwork()) return this.#keepLike(workId);
+      if (hasNoNetwork()) return this.#queueLike(workId);
       if (misses === maxMisses) {
         AppLogger.warning(log('连续同步未收敛，保留用户最终意图等待后续校准'));
-        return this.#keepLike(workId);
+        return this.#queueLike(workId);
       }
       // After a lost answer, asks for the current state first: sending again could undo the like.
       const result = await (mustConfirm ? fetchLike(workId) : this.#sendLike(workId, entry));
@@ -201,7 +200,7 @@ class InteractionController extends Controller<Interactions> {
         const { errorKind, message } = result;
         if (errorKind !== 'business') {
           AppLogger.warning(`${log('点赞请求结果不确定，保留用户乐观状态')}，失败类型: ${errorKind}`);
-          return this.#keepLike(workId);
+          return this.#queueLike(workId);
         }
         AppLogger.warning(`${log('点赞请求被服务端明确拒绝')}，原因: ${message || '未知'}`);
         this.#write(workId, now, {
@@ -232,8 +231,7 @@ class InteractionController extends Controller<Interactions> {
     return InteractionRepository.like(workId, 'work');
   }
 
-  /** Queues the like. */
-  #keepLike(workId: number): LikeSyncResult {
+  #queueLike(workId: number): LikeSyncResult {
     this.#write(workId, this.state.get(workId)!, { likeSyncPhase: 'uncertain' });
     const now = Date.now();
     const isTold = now - this.#lastNotice < noticeIntervalMs;

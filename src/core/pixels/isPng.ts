@@ -1,4 +1,3 @@
-/** The first bytes of every PNG file. */
 export const pngSignature = [137, 80, 78, 71, 13, 10, 26, 10];
 
 export function isPngBytes(bytes: Uint8Array): boolean {

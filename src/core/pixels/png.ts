@@ -60,7 +60,6 @@ function framePart(png: Uint8Array<ArrayBuffer>, start: number, length: number, 
   view.setUint32(end, checksum(png.subarray(start + 4, end)));
 }
 
-/** One chunk of a PNG file. */
 export function pngChunk(name: string, content: Uint8Array): Uint8Array<ArrayBuffer> {
   const chunk = new Uint8Array(content.length + frame);
   chunk.set(content, 8);

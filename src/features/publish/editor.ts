@@ -39,7 +39,7 @@ import { fitText, withoutEmptyTexts, withTextsAround } from './blocks.ts';
 import { inspectPicture, withDownloadedPictures } from './pictures.ts';
 import { offerGhostDraftRecovery } from './unfinished.tsx';
 
-/** What to edit. A work takes precedence over a draft, and a draft over pictures. */
+/** A work takes precedence over a draft, and a draft over pictures. */
 export interface PublishStart {
   readonly items?: readonly PickedPicture[] | undefined;
   readonly draftId?: string | undefined;

@@ -139,7 +139,7 @@ export const compositionSelectionProvider = controllerProvider(
   { lifetime: 'watched' },
 );
 
-/** What would happen if the dragged item were dropped now. */
+/** The result if the dragged item were dropped now. */
 export interface Drop {
   readonly intent: 'reorder' | 'mergeIntoPortfolio' | 'createPortfolio' | 'takeOut';
   /** The item below the dragged one, or empty. */
