@@ -53,7 +53,7 @@ export class DrawingRun extends KillRun {
     await this.kill(victim, page);
     const [problem, answer] = await Promise.all([work, closed]);
     if (problem) return problem;
-    if (!isCrash(answer)) return `the page has closed by itself: ${String(answer)}`;
+    if (!isCrash(answer)) return `the page closed without being killed: ${String(answer)}`;
 
     const next = await this.openPage();
     const { notice, cells, layers } = await this.#look(next);

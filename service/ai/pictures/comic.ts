@@ -10,7 +10,7 @@ export function comicPage(picture: Picture, strength: number): Picture {
   const { light } = smoothLight(picture, Math.max(1, Math.round(3 * scale)));
   // Removes the lines, which would otherwise get dots around them.
   const reach = Math.max(1, Math.round(3 * scale));
-  const ground = extreme(extreme(light, picture, reach, 'highest'), picture, reach, 'lowest');
+  const background = extreme(extreme(light, picture, reach, 'highest'), picture, reach, 'lowest');
   // Strong red and blue look dark, but filling them with ink would swallow the lines. Their brightest channel tells
   // them from black.
   const value = mean(
@@ -23,7 +23,7 @@ export function comicPage(picture: Picture, strength: number): Picture {
   const data = new Uint8ClampedArray(picture.data.length);
   for (let y = 0, i = 0; y < height; y += 1) {
     for (let x = 0; x < width; x += 1, i += 1) {
-      const dark = clamp((1 - ground[i]!) * (0.7 + 0.6 * strength));
+      const dark = clamp((1 - background[i]!) * (0.7 + 0.6 * strength));
       const tone = tones[dark < 0.22 ? 0 : dark < 0.42 ? 1 : dark < 0.62 ? 2 : 3];
       // The grid of dots is turned by 45°.
       const [u, v] = [(x + y) / (distance * Math.SQRT2), (x - y) / (distance * Math.SQRT2)];

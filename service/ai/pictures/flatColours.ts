@@ -38,9 +38,9 @@ function fillShapes(drawing: Picture, strength: number, shade?: Plane): Picture 
   const scale = scaleOf(drawing);
   // The brightest channel is dark only in ink, not in strong colours.
   const light = planeOf(drawing, Math.max);
-  const ground = paperOf(light, drawing);
-  const ink = lineInk(light, ground, drawing, scale);
-  addThickLines(ink, light, ground, drawing, scale);
+  const background = paperOf(light, drawing);
+  const ink = lineInk(light, background, drawing, scale);
+  addThickLines(ink, light, background, drawing, scale);
   const { data } = drawing;
   const usual = commonest(drawing, (i) => ink[i]! > 0.6) ?? [0, 0, 0];
   // How colourful pure ink may be. The edges of a line are paler, so their colour is scaled up before it is compared.
@@ -128,10 +128,10 @@ function redraw(sketch: Picture): { readonly redrawn: Picture; readonly shade: P
   // Dabs would look like lines, so paper takes their place.
   const near = distances(isDab, sketch, 4);
   const light = planeOf(sketch, Math.max).map((value, i) => (near[i]! < 3 ? 0 : value));
-  const ground = paperOf(light, sketch);
+  const background = paperOf(light, sketch);
   const plain = { ...sketch, data: sketch.data.slice() };
   for (let i = 0; i < near.length; i += 1) {
-    if (near[i]! < 3) plain.data.fill(250 * ground[i]!, i * 4, i * 4 + 3);
+    if (near[i]! < 3) plain.data.fill(250 * background[i]!, i * 4, i * 4 + 3);
   }
   const lines = cleanLines(plain, 0.5, 'lines alone');
   const redrawn = clearPicture(sketch);
@@ -144,7 +144,7 @@ function redraw(sketch: Picture): { readonly redrawn: Picture; readonly shade: P
         : 255 - ink * (255 - lines.data[i * 4 + c]!);
     }
     redrawn.data[i * 4 + 3] = 255;
-    const dark = near[i]! < 3 ? 0 : clamp(1 - light[i]! / ground[i]!);
+    const dark = near[i]! < 3 ? 0 : clamp(1 - light[i]! / background[i]!);
     shade[i] = 1 - dark * smoothStep(0.08, 0.25, dark);
   }
   return { redrawn, shade };
@@ -233,9 +233,9 @@ function selectDabs(found: readonly Dab[], drawing: Picture, space: Plane, gap: 
 /** How much line ink is in each pixel: ink is thin, and darker than its surroundings. */
 function lineInk(light: Plane, paper: Plane, drawing: Picture, scale: number): Plane {
   const reach = Math.max(3, Math.round(7 * scale));
-  const ground = extreme(extreme(light, drawing, reach, 'highest'), drawing, reach, 'lowest');
+  const background = extreme(extreme(light, drawing, reach, 'highest'), drawing, reach, 'lowest');
   return light.map((value, i) => {
-    const below = Math.max(0.12, ground[i]!);
+    const below = Math.max(0.12, background[i]!);
     const ink = clamp(1 - value / below);
     return paper[i]! * below < 0.1 || ink < 0.06 ? 0 : ink;
   });
