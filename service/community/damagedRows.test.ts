@@ -27,6 +27,8 @@ test('a damaged row is missing from its lists, and costs nothing else', async ()
     expect(await reader.ids('/works/latest-feed')).toEqual([works[0]]);
   }
   expect(errors).toHaveBeenCalledTimes(1);
+  // A page that is empty for this reason still leads to the next one.
+  expect(await reader.ids('/works/latest-feed', 2, 1)).toEqual([works[0]]);
   expect(await reader.call(`/community/works/${works[1]}`)).toBe(404);
   expect(await reader.ids(`/comments?workId=${works[0]}`)).toEqual([comments[0]]);
   expect(await reader.ids(`/comments?workId=${works[0]}&parentId=${comments[0]}`)).toEqual([replies[1]]);

@@ -68,8 +68,6 @@ export interface ListLabels {
 export abstract class PagedListController<T, R = T> extends Controller<PagedListState<T>> {
   /** The current user, for lists that belong to an account. They reload for each user and are empty for guests. */
   protected readonly owner: Provider<number | undefined> | undefined;
-  /** A page with fewer items than this is the last, whatever its cursor says. */
-  protected readonly fullPage: number = 0;
 
   readonly #labels: ListLabels;
   #generation = 0;
@@ -253,7 +251,6 @@ export abstract class PagedListController<T, R = T> extends Controller<PagedList
   }
 
   #cursorAfter(page: CursorPage<R>, sent?: Cursor): Cursor {
-    if (page.items.length < this.fullPage) return 0;
     if (page.nextCursor !== sent) return page.nextCursor;
     AppLogger.warning(this.#logLine(`下一页游标未推进，停止继续加载，游标: ${sent}`));
     return 0;

@@ -115,6 +115,16 @@ test('pages keep loading while the end of the list stays near', async () => {
   await expect.element(page.getByText('第199张')).toBeInTheDocument();
 });
 
+test('a list whose first page is empty continues with the next one', async () => {
+  const loadMore = vi.fn();
+  await render(
+    <div style={frame}>
+      <List list={listOf([])} onLoadMore={loadMore} />
+    </div>,
+  );
+  await expect.poll(() => loadMore).toHaveBeenCalledOnce();
+});
+
 test('a failed refresh shows its error, also if there is no next page', async () => {
   const draw = (more: Partial<PagedListState<number>>) => (
     <div style={frame}>

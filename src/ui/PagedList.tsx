@@ -56,8 +56,10 @@ export function PagedList<T>({
   useRecovery(list, onRefresh, onLoadMore);
   if (list.items.length === 0) {
     if (list.isLoading) return isPlain ? <LoadingView /> : <WaterfallSkeleton />;
-    if (list.errorMessage === undefined) return empty;
-    return <NetworkErrorView message={list.errorMessage} onRetry={onRefresh} />;
+    if (list.errorMessage !== undefined) {
+      return <NetworkErrorView message={list.errorMessage} onRetry={onRefresh} />;
+    }
+    if (!hasMore(list)) return empty;
   }
   return (
     <>

@@ -76,12 +76,9 @@ export abstract class RoleListController extends PagedListController<RoleListIte
   }
 }
 
-const fullPage = 12;
-
 /** The signed-in user's own roles, or their library. */
 class MineRoleController extends RoleListController {
   protected override readonly owner = currentUserIdProvider;
-  protected override readonly fullPage = fullPage;
   readonly #kind: RoleListKind;
 
   constructor(kind: RoleListKind) {
@@ -91,7 +88,7 @@ class MineRoleController extends RoleListController {
   }
 
   protected override fetchRoles(cursor: Cursor | undefined) {
-    return RoleRepository.fetchOwnRoles(this.#kind, { cursor, limit: fullPage });
+    return RoleRepository.fetchOwnRoles(this.#kind, { cursor, limit: 12 });
   }
 
   protected override holds({ canEdit, inLibrary, lifecycle }: RoleListItem): boolean {
@@ -105,8 +102,6 @@ export const mineRoleControllerProvider = family((kind: RoleListKind) =>
   }),
 );
 
-const longPage = 20;
-
 class MineLikedRolesController extends RoleListController {
   protected override readonly owner = currentUserIdProvider;
 
@@ -116,7 +111,7 @@ class MineLikedRolesController extends RoleListController {
 
   protected override fetchRoles(cursor: Cursor | undefined) {
     const userId = container.read(currentUserIdProvider)!;
-    return RoleRepository.fetchLikedRoles(userId, { cursor, limit: longPage });
+    return RoleRepository.fetchLikedRoles(userId, { cursor, limit: 20 });
   }
 
   protected override holds({ liked, lifecycle }: RoleListItem): boolean {
@@ -131,7 +126,6 @@ export const mineLikedRolesControllerProvider = controllerProvider(
 
 /** The public roles on somebody's profile. */
 class UserProfileRolesController extends RoleListController {
-  protected override readonly fullPage = longPage;
   readonly #userId: number;
 
   constructor(userId: number) {
@@ -140,7 +134,7 @@ class UserProfileRolesController extends RoleListController {
   }
 
   protected override fetchRoles(cursor: Cursor | undefined) {
-    return RoleRepository.fetchUserRoles(this.#userId, { cursor, limit: longPage });
+    return RoleRepository.fetchUserRoles(this.#userId, { cursor, limit: 20 });
   }
 
   protected override holds(role: RoleListItem): boolean {

@@ -20,7 +20,6 @@ const limit = 20;
 /** Followed users, ordered by their latest work. */
 class HomeFollowAvatarController extends PeopleListController {
   protected override readonly owner = currentUserIdProvider;
-  protected override readonly fullPage = limit;
 
   constructor() {
     super({

@@ -29,7 +29,7 @@ class HomeFeedController extends WorkListController {
   /** Identifies one pass through the recommended feed, starting at its first page. */
   #requestId: string = crypto.randomUUID();
   #isFirstPage = true;
-  /** The next refresh loads at least this many works. */
+  /** The next refresh loads pages for this many works. */
   #shownCount = 0;
   /** Shows what it had before a reload. */
   #isRestored = false;
@@ -77,7 +77,7 @@ class HomeFeedController extends WorkListController {
     if (!first.success) return first;
     const { body } = first.data;
     let page = first.data;
-    while (page.items.length < this.#shownCount && hasMore(page)) {
+    for (let asked = limit; asked < this.#shownCount && hasMore(page); asked += limit) {
       const next = await this.#fetch(page.nextCursor);
       if (!next.success) return next;
       page = { ...next.data, items: [...page.items, ...next.data.items], body };

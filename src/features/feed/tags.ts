@@ -26,7 +26,6 @@ export type TagFeedSort = keyof typeof tagFeedSorts;
 const limit = 20;
 
 class TagFeedController extends WorkListController {
-  protected override readonly fullPage = limit;
   readonly #tagId: number;
   readonly #sort: TagFeedSort;
 

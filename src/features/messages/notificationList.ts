@@ -56,9 +56,8 @@ class NotificationListController extends PagedListController<NotificationItem> {
       pages.push(result.data);
     }
     const next = places.flatMap(([type, place], index) => {
-      const { items, nextCursor } = pages[index]!;
-      const isLast = items.length < limit || !nextCursor || nextCursor === place;
-      return isLast ? [] : [[type, nextCursor]];
+      const { nextCursor } = pages[index]!;
+      return !nextCursor || nextCursor === place ? [] : [[type, nextCursor]];
     });
     const items = pages.flatMap((page) => page.items);
     return {

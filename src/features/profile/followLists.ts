@@ -10,7 +10,6 @@ import type { Cursor } from '../../data/repository.ts';
 const limit = 20;
 
 class FollowListController extends PeopleListController {
-  protected override readonly fullPage = limit;
   readonly #userId: number;
   readonly #kind: FollowListKind;
 

@@ -40,8 +40,6 @@ abstract class OwnListController extends WorkListController {
 }
 
 class MinePublishedController extends OwnListController {
-  protected override readonly fullPage = limit;
-
   constructor() {
     super({ tag: '我的已发布', name: 'MinePublishedController', refreshFailure: '获取作品失败，请重试' });
   }
@@ -143,8 +141,6 @@ export const mineLikedControllerProvider = controllerProvider(
 );
 
 class MineCollectedController extends OwnListController {
-  protected override readonly fullPage = limit;
-
   constructor() {
     super({ tag: '我的收藏', name: 'MineCollectedController', refreshFailure: '获取收藏作品失败，请重试' });
   }

@@ -62,7 +62,6 @@ export const userProfileControllerProvider = family((userId: number) =>
 const limit = 20;
 
 class UserProfileWorksController extends WorkListController {
-  protected override readonly fullPage = limit;
   readonly #userId: number;
 
   constructor(userId: number) {

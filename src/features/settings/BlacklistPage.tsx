@@ -18,8 +18,6 @@ type Blocked = BlockedUser & { readonly id: number };
 const limit = 20;
 
 class BlacklistController extends PagedListController<Blocked, BlockedUser> {
-  protected override readonly fullPage = limit;
-
   constructor() {
     super({ tag: '黑名单', name: 'BlacklistController', refreshFailure: '获取黑名单列表失败' });
   }

@@ -59,7 +59,6 @@ export const roleDetailControllerProvider = family((id: string) =>
 const limit = 12;
 
 class RoleWorkController extends WorkListController {
-  protected override readonly fullPage = limit;
   readonly #id: string;
   readonly #scope: RoleWorkScope;
 
