@@ -7,7 +7,7 @@ import {
 } from '../../src/canvas/documents/picture/preview.ts';
 import { copyFile, writeFile } from '../../src/core/files.ts';
 import { pages } from '../../src/core/navigation.ts';
-import { CompositionPage } from '../../src/features/studio/StudioPage.tsx';
+import { StudioPage } from '../../src/features/studio/StudioPage.tsx';
 import { AppScreen } from '../../src/ui/AppScreen.tsx';
 import '../../src/ui/theme.css';
 import { connectBrowserHost } from '../../host/browser.ts';
@@ -54,7 +54,7 @@ async function paint(index: number): Promise<Uint8Array<ArrayBuffer>> {
   return new Uint8Array(await (await context.canvas.convertToBlob()).arrayBuffer());
 }
 
-pages.push({ content: <CompositionPage /> });
+pages.push({ content: <StudioPage /> });
 document.querySelector<HTMLElement>('#root')!.style.height = '100%';
 createRoot(document.querySelector('#root')!).render(<AppScreen />);
 

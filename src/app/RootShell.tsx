@@ -37,8 +37,8 @@ import { PublishIcon, TabIcon } from './TabIcon.tsx';
 const TabFrame = ({ children }: { readonly children: ReactNode }) => children;
 
 const LoginTab = onDemand(async () => (await import('../account/login/LoginPage.tsx')).LoginPage, TabFrame);
-const CompositionPage = onDemand(
-  async () => (await import('../features/studio/StudioPage.tsx')).CompositionPage,
+const StudioPage = onDemand(
+  async () => (await import('../features/studio/StudioPage.tsx')).StudioPage,
   TabFrame,
 );
 const MessagesPage = onDemand(
@@ -79,7 +79,7 @@ const studio: Tab = {
   path: '/composition',
   label: '工作室',
   icon: 'studio',
-  Content: CompositionPage,
+  Content: StudioPage,
 };
 const message: Tab = {
   path: '/message',
@@ -159,7 +159,7 @@ export function RootShell() {
     const timer = setTimeout(() => {
       // Most people open a work first, so its page must appear at once.
       WorkDetailPage.preload();
-      CompositionPage.preload();
+      StudioPage.preload();
       MessagesPage.preload();
       MyProfile.preload();
       LoginTab.preload();

@@ -24,7 +24,7 @@ import { connectUserScope } from '../account/session/userScope.ts';
 import { connectExternalApply } from '../ai/waitingEditor.ts';
 import { connectDeskTools } from '../canvas/desk/tool.ts';
 import { takeCanvasToReopen } from '../canvas/opening/reopening.ts';
-import { compositionPageUiProvider } from '../canvas/newCanvas/pageUi.ts';
+import { studioPageUiProvider } from '../canvas/newCanvas/pageUi.ts';
 import { syncStudioLayout } from '../features/studio/state.ts';
 import { AppScreen } from '../ui/AppScreen.tsx';
 import { useValue } from '../ui/hooks.ts';
@@ -129,5 +129,5 @@ function returnToWork(): void {
 async function start(openCanvasId: string | undefined): Promise<void> {
   await container.controller(startUpProvider).start();
   if (openCanvasId === undefined) return;
-  container.controller(compositionPageUiProvider).requestStudioCanvasOpen(openCanvasId);
+  container.controller(studioPageUiProvider).requestStudioCanvasOpen(openCanvasId);
 }

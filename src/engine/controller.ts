@@ -89,15 +89,15 @@ export class NativeCanvasController {
     return parseLayerPixelReadout(await this.#read('getImageOnLayer', { layerId }));
   }
 
-  async getCompositionPlaybackFrameCount(): Promise<number> {
+  async getPlaybackFrameCount(): Promise<number> {
     return parseIntLenient(await this.#read('getCompositionPlaybackFrameCount')) ?? 0;
   }
 
-  setCompositionPlaybackEnabled(enabled: boolean): Promise<void> {
+  setPlaybackEnabled(enabled: boolean): Promise<void> {
     return this.#change('setCompositionPlaybackEnabled', { enabled });
   }
 
-  setCompositionPlaybackArchiveDirectory(path: string): Promise<void> {
+  setPlaybackFolder(path: string): Promise<void> {
     return this.#change('setCompositionPlaybackArchiveDirectory', { path });
   }
 

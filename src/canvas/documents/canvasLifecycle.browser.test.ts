@@ -21,7 +21,7 @@ import {
   lockCanvas,
 } from './canvasLifecycle.ts';
 import { createAndOpenCanvas } from '../newCanvas/createCanvas.ts';
-import { compositionPageUiProvider } from '../newCanvas/pageUi.ts';
+import { studioPageUiProvider } from '../newCanvas/pageUi.ts';
 import { openAccountCanvases } from './accountCanvases.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from './canvasList.ts';
 import { CanvasDocumentRestoreService } from './restore.ts';
@@ -56,7 +56,7 @@ test('a new canvas opens in the studio', async () => {
     { name: '画布 1', source: 'test', ...size },
     { switchToStudio: false },
   );
-  expect(container.read(compositionPageUiProvider).pendingOpenCanvasId).toBe(id);
+  expect(container.read(studioPageUiProvider).pendingOpenCanvasId).toBe(id);
   expect((await CanvasDocumentRestoreService.loadForNativeCanvas(id, size)).layers).toMatchObject([
     { name: '图层 1' },
   ]);

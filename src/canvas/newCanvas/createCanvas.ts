@@ -3,8 +3,8 @@ import { wait } from '../../core/wait.ts';
 import { createCanvasDocument, nextCanvasName, type NewCanvas } from '../documents/canvasLifecycle.ts';
 import type { CanvasDocumentMeta } from '../documents/canvasList.ts';
 import { showCreationModePicker } from './CreationModePicker.tsx';
-import { openCompositionStudio } from './pageLinks.ts';
-import { compositionPageUiProvider } from './pageUi.ts';
+import { openStudio } from './pageLinks.ts';
+import { studioPageUiProvider } from './pageUi.ts';
 
 export const unnamedCanvas = '未命名画布';
 
@@ -15,7 +15,7 @@ export async function createCanvasInMode(
 ): Promise<void> {
   const creationMode = await showCreationModePicker();
   if (!creationMode) return;
-  const pageUi = container.controller(compositionPageUiProvider);
+  const pageUi = container.controller(studioPageUiProvider);
   pageUi.setCreatingCanvas(true);
   try {
     const given = name.trim();
@@ -37,10 +37,10 @@ export async function createAndOpenCanvas(
   { switchToStudio }: { readonly switchToStudio: boolean },
 ): Promise<CanvasDocumentMeta> {
   if (switchToStudio) {
-    openCompositionStudio();
+    openStudio();
     await wait(switchDelayMs);
   }
   const meta = await createCanvasDocument(wanted);
-  container.controller(compositionPageUiProvider).requestStudioCanvasOpen(meta.id);
+  container.controller(studioPageUiProvider).requestStudioCanvasOpen(meta.id);
   return meta;
 }

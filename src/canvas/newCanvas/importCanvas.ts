@@ -4,8 +4,8 @@ import { currentPage } from '../../ui/loading.tsx';
 import { codeLoader } from '../../ui/onDemand.tsx';
 import { submit } from '../../ui/submit.ts';
 import type { ImportRequest } from '../documents/files/importFile.ts';
-import { openCompositionStudio } from './pageLinks.ts';
-import { compositionPageUiProvider } from './pageUi.ts';
+import { openStudio } from './pageLinks.ts';
+import { studioPageUiProvider } from './pageUi.ts';
 
 export const importedExtensions: readonly string[] = ['.zenva', '.psd'];
 
@@ -26,8 +26,8 @@ export async function importAndOpenCanvas(
     return untilLeft((signal) => runImportRequest(file, signal));
   });
   if (canvasId === undefined) return;
-  if (switchToStudio) openCompositionStudio();
-  container.controller(compositionPageUiProvider).requestStudioCanvasOpen(canvasId);
+  if (switchToStudio) openStudio();
+  container.controller(studioPageUiProvider).requestStudioCanvasOpen(canvasId);
 }
 
 /** Resolves to undefined if the user goes back before the work is done. The page stays open. */

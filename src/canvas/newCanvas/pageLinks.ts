@@ -36,4 +36,4 @@ export const pushNewCanvas = ({ id, width, height }: CreatedCanvas) =>
     }),
   );
 
-export const openCompositionStudio = () => goToLocation('/composition');
+export const openStudio = () => goToLocation('/composition');

@@ -1,7 +1,7 @@
 import { currentUserIdProvider } from '../../account/session/authController.ts';
 import { Controller, controllerProvider } from '../../core/state.ts';
 
-interface CompositionPageUiState {
+interface StudioPageUiState {
   readonly isCreatingCanvas: boolean;
   /** The canvas whose new name is being saved. */
   readonly renamingCanvasId: string | undefined;
@@ -9,8 +9,8 @@ interface CompositionPageUiState {
   readonly pendingOpenCanvasId: string | undefined;
 }
 
-class CompositionPageUi extends Controller<CompositionPageUiState> {
-  override build(): CompositionPageUiState {
+class StudioPageUiController extends Controller<StudioPageUiState> {
+  override build(): StudioPageUiState {
     this.ref.watch(currentUserIdProvider);
     return { isCreatingCanvas: false, renamingCanvasId: undefined, pendingOpenCanvasId: undefined };
   }
@@ -32,7 +32,7 @@ class CompositionPageUi extends Controller<CompositionPageUiState> {
   }
 }
 
-export const compositionPageUiProvider = controllerProvider(
-  'compositionPageUiProvider',
-  () => new CompositionPageUi(),
+export const studioPageUiProvider = controllerProvider(
+  'studioPageUiProvider',
+  () => new StudioPageUiController(),
 );

@@ -312,17 +312,17 @@ export class ChannelEngine implements DrawingEngine {
     fill: { drop: (x, y, color) => this.#fills.drop(x, y, color) },
     playback: {
       // Not awaited: the engine answers only when the canvas can be drawn on, which is later.
-      setFolder: async (path) => this.#later(this.#canvas.setCompositionPlaybackArchiveDirectory(path)),
-      setEnabled: async (isEnabled) => this.#later(this.#canvas.setCompositionPlaybackEnabled(isEnabled)),
+      setFolder: async (path) => this.#later(this.#canvas.setPlaybackFolder(path)),
+      setEnabled: async (isEnabled) => this.#later(this.#canvas.setPlaybackEnabled(isEnabled)),
     },
     view: {
       stop: async () => {
         // A stroke may be waiting for earlier calls. This call is answered only after those.
-        await this.#canvas.getCompositionPlaybackFrameCount();
+        await this.#canvas.getPlaybackFrameCount();
         await CanvasTransformChannel.setDrawingEnabled(false);
         if (!this.#isWarping) await CanvasTransformChannel.setDrawingEnabled(true);
         // The answer comes after the event that ends the stroke. Without that event, the stroke wouldn't be saved.
-        await this.#canvas.getCompositionPlaybackFrameCount();
+        await this.#canvas.getPlaybackFrameCount();
       },
       toDocument: async (x, y) => {
         const place = this.#viewport.toDocument({ x, y });

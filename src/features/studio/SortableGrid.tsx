@@ -16,7 +16,7 @@ import { useScroller } from '../../ui/ScrollArea.tsx';
 import { WaterfallList } from '../../ui/WaterfallList.tsx';
 import { findDrop } from './dropRules.ts';
 import styles from './SortableGrid.module.css';
-import { compositionDragSessionProvider, type CompositionDragSession, type Drop } from './state.ts';
+import { studioDragProvider, type StudioDrag, type Drop } from './state.ts';
 
 const gap = 8;
 /** The tallest tile: width divided by height. */
@@ -60,8 +60,8 @@ export function SortableGrid(props: SortableGridProps) {
   const copy = useRef<HTMLDivElement>(null);
   const scroller = useScroller();
   const [dragged, setDragged] = useState<DraggedTile>();
-  const joins = useSelected(compositionDragSessionProvider, ({ drop }) => drop && drop.intent !== 'reorder');
-  const session = container.controller(compositionDragSessionProvider);
+  const joins = useSelected(studioDragProvider, ({ drop }) => drop && drop.intent !== 'reorder');
+  const session = container.controller(studioDragProvider);
 
   useLayoutEffect(() => {
     if (!dragged || !scroller) return undefined;
@@ -105,7 +105,7 @@ export function SortableGrid(props: SortableGridProps) {
   const release = async (isDropped: boolean) => {
     const tile = held.current!;
     tile.isHeld = false;
-    const { drop } = container.read(compositionDragSessionProvider);
+    const { drop } = container.read(studioDragProvider);
     try {
       if (isDropped && drop) await onDrop(tile.key, drop);
       await settle(tile.key, copy.current, area.current);
@@ -194,7 +194,7 @@ interface TileProps {
 
 function Tile({ itemKey, index, height, children }: TileProps) {
   const look = useSelected(
-    compositionDragSessionProvider,
+    studioDragProvider,
     useCallback((session) => lookOf(session, itemKey, index), [itemKey, index]),
   );
   return (
@@ -204,7 +204,7 @@ function Tile({ itemKey, index, height, children }: TileProps) {
   );
 }
 
-function lookOf({ itemKey, drop }: CompositionDragSession, key: string, index: number): string | undefined {
+function lookOf({ itemKey, drop }: StudioDrag, key: string, index: number): string | undefined {
   if (itemKey === key) return 'dragged';
   if (drop?.targetKey !== key) return undefined;
   if (drop.intent !== 'reorder') return 'target';
@@ -218,7 +218,7 @@ function follow(tile: DraggedTile, area: Element | null, copy: HTMLElement | nul
   const [x, y] = [pointer.x - startPoint.x, pointer.y - startPoint.y];
   copy.style.translate = `${x}px ${y}px`;
   const middle = { x: startBox.x + startBox.width / 2 + x, y: startBox.y + startBox.height / 2 + y };
-  container.controller(compositionDragSessionProvider).updateHover(findDrop(area, key, middle));
+  container.controller(studioDragProvider).updateHover(findDrop(area, key, middle));
 }
 
 /** Moves the copy to the tile's new place. If the tile is gone, the copy fades out where it is. */

@@ -23,16 +23,16 @@ import {
   reorderPortfolioMembers,
   reorderRoot,
   studioCanvasItemKey,
-  type CompositionGroup,
-  type CompositionLayout,
+  type Portfolio,
+  type StudioLayout,
 } from './layout.ts';
 import { openStudioCanvas } from './openCanvas.ts';
 import { gridHeight, SortableGrid } from './SortableGrid.tsx';
 import {
-  compositionCanvasListProvider,
-  compositionDragSessionProvider,
-  compositionSelectionProvider,
-  compositionStudioLayoutProvider,
+  studioCanvasListProvider,
+  studioDragProvider,
+  studioSelectionProvider,
+  studioLayoutProvider,
   safeHaptic,
   type Drop,
 } from './state.ts';
@@ -42,15 +42,15 @@ import { CanvasTile, PortfolioTile } from './StudioTile.tsx';
 type Canvases = ReadonlyMap<string, CanvasDocumentMeta>;
 
 function useCanvases(): Canvases {
-  const { value } = useValue(compositionCanvasListProvider);
+  const { value } = useValue(studioCanvasListProvider);
   return useMemo(() => new Map(value?.map((canvas) => [canvas.id, canvas])), [value]);
 }
 
-const membersOf = ({ memberCanvasIds }: CompositionGroup, canvases: Canvases) =>
+const membersOf = ({ memberCanvasIds }: Portfolio, canvases: Canvases) =>
   memberCanvasIds.flatMap((id) => canvases.get(id) ?? []);
 
 /** The items of the top level. Until the layout is loaded, these are all canvases. */
-function shownItems(layout: CompositionLayout | undefined, canvases: Canvases): readonly string[] {
+function shownItems(layout: StudioLayout | undefined, canvases: Canvases): readonly string[] {
   if (!layout) return Array.from(canvases.keys(), studioCanvasItemKey);
   return layout.rootItemKeys.filter((key) => {
     const { kind, id } = parseStudioItemKey(key);
@@ -66,10 +66,10 @@ function aspectOf(canvases: Canvases, key: string): number {
   return canvas ? canvas.height / canvas.width : 1;
 }
 
-export function CompositionStudioGrid() {
+export function StudioGrid() {
   const canvases = useCanvases();
-  const { value: layout } = useValue(compositionStudioLayoutProvider);
-  const isSelecting = useSelected(compositionSelectionProvider, (state) => state.isSelectionMode);
+  const { value: layout } = useValue(studioLayoutProvider);
+  const isSelecting = useSelected(studioSelectionProvider, (state) => state.isSelectionMode);
   const screen = useLayout();
   // In line with the title of the page.
   const side = adaptiveValue(screen, 16, 24);
@@ -143,7 +143,7 @@ function columnCount(width: number): number {
 
 function expandPortfolio(portfolioId: string): void {
   safeHaptic('selection');
-  void showDialog(<CompositionPortfolioExpandOverlay portfolioId={portfolioId} />, {
+  void showDialog(<ExpandedPortfolio portfolioId={portfolioId} />, {
     barrier: '#00000073',
     blursBelow: true,
     motion: { kind: 'pop', in: 300, out: 300 },
@@ -156,15 +156,12 @@ function panelSize({ width, height }: Layout) {
   return { width: clamp(0.88 * width, 280, 720), height: clamp(0.78 * height, 320, 900) };
 }
 
-function CompositionPortfolioExpandOverlay({ portfolioId }: { readonly portfolioId: string }) {
+function ExpandedPortfolio({ portfolioId }: { readonly portfolioId: string }) {
   const page = usePage();
   const canvases = useCanvases();
-  const portfolio = useSelected(
-    compositionStudioLayoutProvider,
-    ({ value }) => value?.portfolios[portfolioId],
-  );
-  const isSelecting = useSelected(compositionSelectionProvider, (state) => state.isSelectionMode);
-  const isTakingOut = useSelected(compositionDragSessionProvider, ({ drop }) => drop?.intent === 'takeOut');
+  const portfolio = useSelected(studioLayoutProvider, ({ value }) => value?.portfolios[portfolioId]);
+  const isSelecting = useSelected(studioSelectionProvider, (state) => state.isSelectionMode);
+  const isTakingOut = useSelected(studioDragProvider, ({ drop }) => drop?.intent === 'takeOut');
   const members = useMemo(() => (portfolio ? membersOf(portfolio, canvases) : []), [portfolio, canvases]);
   const isGone = members.length === 0;
   useEffect(() => {

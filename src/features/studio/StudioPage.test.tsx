@@ -4,14 +4,14 @@ import { render } from 'vitest-browser-react';
 import { createCanvasDocument } from '../../canvas/documents/canvasLifecycle.ts';
 import { canvasListBox, CanvasStorage } from '../../canvas/documents/canvasList.ts';
 import { clearDevice } from '../../canvas/documents/testCanvas.ts';
-import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
+import { studioPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { pages } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import { pauseBetweenTaps } from '../../ui/testTouch.ts';
 import '../../ui/theme.css';
 import { syncStudioLayout } from './state.ts';
-import { CompositionPage } from './StudioPage.tsx';
+import { StudioPage } from './StudioPage.tsx';
 
 syncStudioLayout();
 
@@ -23,7 +23,7 @@ beforeEach(async () => {
 afterEach(async () => {
   pages.closeAll();
   // A canvas that is still opening would show its message in the next test.
-  await expect.poll(() => container.read(compositionPageUiProvider).pendingOpenCanvasId).toBeUndefined();
+  await expect.poll(() => container.read(studioPageUiProvider).pendingOpenCanvasId).toBeUndefined();
 });
 
 const button = (name: string | RegExp) => screen.getByRole('button', { name, exact: true });
@@ -39,7 +39,7 @@ async function openStudio(...names: readonly string[]): Promise<void> {
   for (const name of names.toReversed()) {
     await createCanvasDocument({ name, source: 'test', width: 30, height: 40 });
   }
-  pages.push({ content: <CompositionPage /> });
+  pages.push({ content: <StudioPage /> });
   await render(<AppScreen />);
 }
 
@@ -65,7 +65,7 @@ test('canvases dragged onto each other form a portfolio, and the order survives 
   // Like a reload.
   pages.closeAll();
   container.clear();
-  pages.push({ content: <CompositionPage /> });
+  pages.push({ content: <StudioPage /> });
   await expect.poll(shown).toBe('B 作品集1');
 
   await tile('作品集1').click();
@@ -110,7 +110,7 @@ test('a damaged layout hides no canvas, and a copy of it is kept', async () => {
 test('a new canvas has the selected size and mode, and opens', async () => {
   await openStudio();
   const opened: unknown[] = [];
-  container.listen(compositionPageUiProvider, (state) => opened.push(state.pendingOpenCanvasId));
+  container.listen(studioPageUiProvider, (state) => opened.push(state.pendingOpenCanvasId));
   await button('创建画布').click();
   await pauseBetweenTaps();
   await button(/^9:16/).click();
@@ -127,8 +127,8 @@ test("a requested canvas doesn't open if the user has opened something else mean
   await expect.poll(shown).toBe('A');
   const [canvas] = await CanvasStorage.getCanvasListAsync();
   const request = async () => {
-    container.controller(compositionPageUiProvider).requestStudioCanvasOpen(canvas!.id);
-    await expect.poll(() => container.read(compositionPageUiProvider).pendingOpenCanvasId).toBeUndefined();
+    container.controller(studioPageUiProvider).requestStudioCanvasOpen(canvas!.id);
+    await expect.poll(() => container.read(studioPageUiProvider).pendingOpenCanvasId).toBeUndefined();
   };
   // Without a host, opening fails with this message.
   const tried = screen.getByText('画布未能打开，请重试');

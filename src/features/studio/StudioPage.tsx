@@ -5,7 +5,7 @@ import type { CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
 import { picturesForPublishing } from '../../canvas/documents/picture/publishPictures.ts';
 import { createCanvasInMode } from '../../canvas/newCanvas/createCanvas.ts';
 import { openCustomCanvas } from '../../canvas/newCanvas/pageLinks.ts';
-import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
+import { studioPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { openPublishEditor } from '../../community/pageLinks.ts';
 import { container } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
@@ -18,26 +18,22 @@ import { deleteCanvases, duplicateCanvas, importCanvas } from './actions.tsx';
 import { showCreateCanvasPopover } from './CreateCanvasPopover.tsx';
 import { useRequestedCanvas, warmUpDrawing } from './openCanvas.ts';
 import { PrivacyTipBanner } from './PrivacyTipBanner.tsx';
-import {
-  compositionCanvasListProvider,
-  compositionSelectionProvider,
-  compositionStudioLayoutProvider,
-} from './state.ts';
-import { CompositionStudioGrid } from './StudioGrid.tsx';
+import { studioCanvasListProvider, studioSelectionProvider, studioLayoutProvider } from './state.ts';
+import { StudioGrid } from './StudioGrid.tsx';
 import styles from './StudioPage.module.css';
 
 /** Lets the studio load its own pictures first. */
 const warmUpDelayMs = 2000;
 
 /** The studio: the user's canvases, and the buttons to create new ones. */
-export function CompositionPage() {
-  const { value: canvases = [], error, isLoading } = useValue(compositionCanvasListProvider);
+export function StudioPage() {
+  const { value: canvases = [], error, isLoading } = useValue(studioCanvasListProvider);
   // Without their layout, canvases would show outside their portfolios for a moment.
   const isArranged = useSelected(
-    compositionStudioLayoutProvider,
+    studioLayoutProvider,
     (layout) => layout.value !== undefined || !layout.isLoading,
   );
-  const { isSelectionMode, selectedCanvasIds } = useValue(compositionSelectionProvider);
+  const { isSelectionMode, selectedCanvasIds } = useValue(studioSelectionProvider);
   const selected = canvases.filter(({ id }) => selectedCanvasIds.has(id));
   useEffect(() => {
     const timer = setTimeout(() => void warmUpDrawing(), warmUpDelayMs);
@@ -52,7 +48,7 @@ export function CompositionPage() {
         {!isArranged ? (
           <LoadingView />
         ) : canvases.length > 0 ? (
-          <CompositionStudioGrid />
+          <StudioGrid />
         ) : error !== undefined ? (
           <FailureView />
         ) : isLoading ? (
@@ -69,7 +65,7 @@ export function CompositionPage() {
   );
 }
 
-const selection = () => container.controller(compositionSelectionProvider);
+const selection = () => container.controller(studioSelectionProvider);
 
 /** Stays at the top. The canvases scroll below it and shine through. */
 function Header({ children }: { readonly children: ReactNode }) {
@@ -91,7 +87,7 @@ function Header({ children }: { readonly children: ReactNode }) {
 }
 
 function Actions() {
-  const isCreating = useSelected(compositionPageUiProvider, (state) => state.isCreatingCanvas);
+  const isCreating = useSelected(studioPageUiProvider, (state) => state.isCreatingCanvas);
   const [createButton, setCreateButton] = useState<HTMLSpanElement | null>(null);
   const create = async () => {
     const size = await showCreateCanvasPopover(createButton!);
@@ -174,7 +170,7 @@ function SelectionActions({ canvases, selected }: SelectionActionsProps) {
 
 function SelectionBar({ selected }: Pick<SelectionActionsProps, 'selected'>) {
   const finish = async (work: Promise<boolean>) => {
-    if (await work) selection().clearCompositionSelection();
+    if (await work) selection().clear();
   };
   return (
     <div className={styles.selectionBar} role="toolbar" aria-label={`已选择 ${selected.length} 个画布`}>
@@ -203,8 +199,8 @@ function EmptyStudio() {
 
 function FailureView() {
   const retry = () => {
-    container.invalidate(compositionCanvasListProvider);
-    container.invalidate(compositionStudioLayoutProvider);
+    container.invalidate(studioCanvasListProvider);
+    container.invalidate(studioLayoutProvider);
   };
   return (
     <div className={styles.state}>

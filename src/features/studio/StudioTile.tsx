@@ -4,14 +4,14 @@ import tickOff from '../../assets/tick-off.svg';
 import tickOn from '../../assets/tick-on.svg';
 import type { CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
 import { CanvasThumbnailView } from '../../canvas/documents/picture/CanvasThumbnailView.tsx';
-import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
+import { studioPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { container } from '../../core/state.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { useIsCovered } from '../../ui/PageStackView.tsx';
-import type { CompositionGroup } from './layout.ts';
+import type { Portfolio } from './layout.ts';
 import { canvasPictureId, openStudioCanvasProvider, warmUpStudioCanvas } from './openCanvas.ts';
-import { compositionSelectionProvider } from './state.ts';
+import { studioSelectionProvider } from './state.ts';
 import styles from './StudioTile.module.css';
 
 interface TileActions {
@@ -29,12 +29,12 @@ interface CanvasTileProps extends TileActions {
 
 export function CanvasTile({ canvas, ...actions }: CanvasTileProps) {
   const { id, name, width, height } = canvas;
-  const isSelected = useSelected(compositionSelectionProvider, ({ isSelectionMode, selectedCanvasIds }) =>
+  const isSelected = useSelected(studioSelectionProvider, ({ isSelectionMode, selectedCanvasIds }) =>
     isSelectionMode ? selectedCanvasIds.has(id) : undefined,
   );
   const isSelecting = isSelected !== undefined;
-  const toggle = () => container.controller(compositionSelectionProvider).toggleSelected([id]);
-  const isRenaming = useSelected(compositionPageUiProvider, (state) => state.renamingCanvasId === id);
+  const toggle = () => container.controller(studioSelectionProvider).toggleSelected([id]);
+  const isRenaming = useSelected(studioPageUiProvider, (state) => state.renamingCanvasId === id);
   return (
     <StudioTile
       {...actions}
@@ -63,7 +63,7 @@ function useIsOpening(canvasIds: readonly string[]): boolean {
 }
 
 interface PortfolioTileProps extends TileActions {
-  readonly portfolio: CompositionGroup;
+  readonly portfolio: Portfolio;
   readonly members: readonly CanvasDocumentMeta[];
 }
 
@@ -71,7 +71,7 @@ const slots = [0, 1, 2, 3];
 
 /** Can't be selected itself. In selection mode, it opens so that its canvases can be selected. */
 export function PortfolioTile({ portfolio, members, ...actions }: PortfolioTileProps) {
-  const isSelecting = useSelected(compositionSelectionProvider, (state) => state.isSelectionMode);
+  const isSelecting = useSelected(studioSelectionProvider, (state) => state.isSelectionMode);
   return (
     <StudioTile
       {...actions}

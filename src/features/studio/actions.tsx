@@ -10,7 +10,7 @@ import {
 import { copyCanvas, deleteCanvas } from '../../canvas/documents/canvasLifecycle.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
 import { importAndOpenCanvas, importedExtensions } from '../../canvas/newCanvas/importCanvas.ts';
-import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
+import { studioPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { filePicker } from '../../core/host/filePicker.ts';
 import { openTemporaryFolder } from '../../core/files.ts';
 import { container } from '../../core/state.ts';
@@ -24,13 +24,13 @@ import {
   parseStudioItemKey,
   removeCanvasFromPortfolio,
   renamePortfolio,
-  type CompositionGroup,
-  type CompositionLayout,
+  type Portfolio,
+  type StudioLayout,
 } from './layout.ts';
-import { compositionStudioLayoutProvider, refreshStudioAfterCanvasActivity } from './state.ts';
+import { studioLayoutProvider, refreshStudioAfterCanvasActivity } from './state.ts';
 
-export const changeLayout = (edit: (layout: CompositionLayout) => CompositionLayout) =>
-  container.controller(compositionStudioLayoutProvider).change(edit);
+export const changeLayout = (edit: (layout: StudioLayout) => StudioLayout) =>
+  container.controller(studioLayoutProvider).change(edit);
 
 export async function renameCanvas({ id, name }: CanvasDocumentMeta): Promise<void> {
   const next = await showNameDialog({
@@ -40,7 +40,7 @@ export async function renameCanvas({ id, name }: CanvasDocumentMeta): Promise<vo
     emptyMessage: '画布名称不能为空',
   });
   if (next === undefined) return;
-  const pageUi = container.controller(compositionPageUiProvider);
+  const pageUi = container.controller(studioPageUiProvider);
   pageUi.setRenamingCanvas(id);
   try {
     await CanvasStorage.updateCanvas(id, { name: next });
@@ -53,7 +53,7 @@ export async function renameCanvas({ id, name }: CanvasDocumentMeta): Promise<vo
   }
 }
 
-export async function renameStudioPortfolio({ id, name }: CompositionGroup): Promise<void> {
+export async function renameStudioPortfolio({ id, name }: Portfolio): Promise<void> {
   const next = await showNameDialog({
     title: '编辑作品集名称',
     hint: '请输入作品集名称',
@@ -140,7 +140,7 @@ export function openCanvasMenu(anchor: Element, canvas: CanvasDocumentMeta, port
 }
 
 function choosePortfolio(anchor: Element, canvasId: string): Promise<void> {
-  const { rootItemKeys = [], portfolios = {} } = container.read(compositionStudioLayoutProvider).value ?? {};
+  const { rootItemKeys = [], portfolios = {} } = container.read(studioLayoutProvider).value ?? {};
   const groups = rootItemKeys.flatMap((key) => portfolios[parseStudioItemKey(key).id] ?? []);
   return showPopupMenu(anchor, '移入作品集', [
     {
@@ -155,7 +155,7 @@ function choosePortfolio(anchor: Element, canvasId: string): Promise<void> {
   ]);
 }
 
-export function openPortfolioMenu(anchor: Element, portfolio: CompositionGroup, open: () => void): void {
+export function openPortfolioMenu(anchor: Element, portfolio: Portfolio, open: () => void): void {
   void showPopupMenu(anchor, portfolio.name, [
     { label: '打开', icon: <MdFolderOpen />, act: open },
     { label: '重命名', icon: <MdEdit />, act: () => renameStudioPortfolio(portfolio) },

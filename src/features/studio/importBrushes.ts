@@ -2,13 +2,13 @@ import { drawingMemory } from '../../brush/model/memory.ts';
 import { importBrushes } from '../../brush/store/catalogActions.ts';
 import { selectedGroupId, notifyBrushesChanged } from '../../brush/store/pageRequests.ts';
 import { CanvasStorage } from '../../canvas/documents/canvasList.ts';
-import { openCompositionStudio } from '../../canvas/newCanvas/pageLinks.ts';
-import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
+import { openStudio } from '../../canvas/newCanvas/pageLinks.ts';
+import { studioPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { pages } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { showErrorToast, showToast } from '../../ui/notices.tsx';
 import { submit } from '../../ui/submit.ts';
-import { CompositionLayoutStorage, parseStudioItemKey } from './layout.ts';
+import { StudioLayoutStorage, parseStudioItemKey } from './layout.ts';
 
 /** Imports a brush file that was opened with the app. If no canvas is open, opens one to try the brushes. */
 export async function importOpenedBrushes(path: string): Promise<void> {
@@ -28,8 +28,8 @@ export async function importOpenedBrushes(path: string): Promise<void> {
   else {
     // The studio opens canvases on the host's page.
     if (single !== undefined) drawingMemory.rememberBrush('brush', single, 'host');
-    openCompositionStudio();
-    container.controller(compositionPageUiProvider).requestStudioCanvasOpen(canvasId);
+    openStudio();
+    container.controller(studioPageUiProvider).requestStudioCanvasOpen(canvasId);
   }
   showToast('已导入笔刷');
 }
@@ -37,7 +37,7 @@ export async function importOpenedBrushes(path: string): Promise<void> {
 /** The canvas that the studio shows first. */
 async function firstCanvas(): Promise<string | undefined> {
   const ids = (await CanvasStorage.getCanvasListAsync()).map(({ id }) => id);
-  const { rootItemKeys, portfolios } = await CompositionLayoutStorage.loadLayout(ids);
+  const { rootItemKeys, portfolios } = await StudioLayoutStorage.loadLayout(ids);
   const shown = rootItemKeys.flatMap((key) => {
     const { kind, id } = parseStudioItemKey(key);
     return kind === 'portfolio' ? (portfolios[id]?.memberCanvasIds ?? []) : [id];

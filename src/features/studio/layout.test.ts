@@ -7,25 +7,25 @@ import {
   removeCanvasFromPortfolio,
   removeDuplicates,
   reorderRoot,
-  type CompositionLayout,
+  type StudioLayout,
 } from './layout.ts';
 
 /** "A P(D,B) C" stands for canvas A, a portfolio with D and B, and canvas C. */
-function layoutOf(text: string): CompositionLayout {
+function layoutOf(text: string): StudioLayout {
   const items = text.split(' ').map((item) => /^(\w+)(?:\((.*)\))?$/.exec(item)!);
-  const groups = items.flatMap(([, id = '', members]) =>
+  const portfolios = items.flatMap(([, id = '', members]) =>
     members ? [{ id, members: members.split(',') }] : [],
   );
   return {
     rootItemKeys: items.map(([, id, members]) => `${members ? 'portfolio' : 'canvas'}:${id}`),
     portfolios: Object.fromEntries(
-      groups.map(({ id, members }) => [id, { id, name: id, memberCanvasIds: members, createdAt: '' }]),
+      portfolios.map(({ id, members }) => [id, { id, name: id, memberCanvasIds: members, createdAt: '' }]),
     ),
     nextPortfolioNumber: 1,
   };
 }
 
-function textOf({ rootItemKeys, portfolios }: CompositionLayout): string {
+function textOf({ rootItemKeys, portfolios }: StudioLayout): string {
   const shown = rootItemKeys.map((key) => {
     const id = key.split(':')[1]!;
     return key.startsWith('canvas') ? id : `${id}(${portfolios[id]!.memberCanvasIds.join()})`;
@@ -34,7 +34,7 @@ function textOf({ rootItemKeys, portfolios }: CompositionLayout): string {
   return shown.join(' ');
 }
 
-test.each<[string, string, (layout: CompositionLayout) => CompositionLayout, string]>([
+test.each<[string, string, (layout: StudioLayout) => StudioLayout, string]>([
   ['forwards', 'A B C D', (layout) => reorderRoot(layout, 'canvas:A', 'canvas:D'), 'B C A D'],
   ['backwards', 'A B C D', (layout) => reorderRoot(layout, 'canvas:D', 'canvas:B'), 'A D B C'],
   ['to the end', 'A B C D', (layout) => reorderRoot(layout, 'canvas:A'), 'B C D A'],

@@ -12,7 +12,7 @@ import { showOverlayToast } from '../../ui/notices.tsx';
 
 const itemId = v.pipe(v.union([v.string(), v.number()]), v.transform(String));
 
-const groupSchema = v.object({
+const portfolioSchema = v.object({
   id: itemId,
   name: text,
   memberCanvasIds: listOf(itemId),
@@ -22,16 +22,16 @@ const groupSchema = v.object({
 const layoutSchema = v.object({
   /** Item keys of the canvases and portfolios on the top level, in order. */
   rootItemKeys: listOf(itemId),
-  portfolios: v.nullish(v.record(v.string(), groupSchema), {}),
+  portfolios: v.nullish(v.record(v.string(), portfolioSchema), {}),
   /** The number in the next portfolio's name. Never reused. */
   nextPortfolioNumber: v.nullish(requiredInteger, 1),
 });
 
 /** A portfolio. Never empty. */
-export type CompositionGroup = Readonly<v.InferOutput<typeof groupSchema>>;
-export type CompositionLayout = Readonly<v.InferOutput<typeof layoutSchema>>;
+export type Portfolio = Readonly<v.InferOutput<typeof portfolioSchema>>;
+export type StudioLayout = Readonly<v.InferOutput<typeof layoutSchema>>;
 
-export const emptyLayout: CompositionLayout = { rootItemKeys: [], portfolios: {}, nextPortfolioNumber: 1 };
+export const emptyLayout: StudioLayout = { rootItemKeys: [], portfolios: {}, nextPortfolioNumber: 1 };
 
 export const studioCanvasItemKey = (canvasId: string) => `canvas:${canvasId}`;
 const studioPortfolioItemKey = (portfolioId: string) => `portfolio:${portfolioId}`;
@@ -43,16 +43,16 @@ export function parseStudioItemKey(key: string): { readonly kind: string; readon
 
 const layoutKey = 'studio_layout';
 
-export const CompositionLayoutStorage = {
+export const StudioLayoutStorage = {
   /** Loads the layout, and adds missing canvases at the front. */
-  loadLayout(canvasIds: readonly string[]): Promise<CompositionLayout> {
-    return CompositionLayoutStorage.change((layout) =>
+  loadLayout(canvasIds: readonly string[]): Promise<StudioLayout> {
+    return StudioLayoutStorage.change((layout) =>
       addMissingCanvasesToRoot(removeDuplicates(layout), canvasIds),
     );
   },
 
   /** Changes the layout in one transaction, and returns it. */
-  async change(edit: (layout: CompositionLayout) => CompositionLayout): Promise<CompositionLayout> {
+  async change(edit: (layout: StudioLayout) => StudioLayout): Promise<StudioLayout> {
     let next = emptyLayout;
     await canvasListBox().updateAll([layoutKey], ([stored]) => {
       const read = v.safeParse(layoutSchema, stored ?? emptyLayout);
@@ -68,7 +68,7 @@ export const CompositionLayoutStorage = {
 };
 
 /** Early versions could add a canvas twice. */
-export function removeDuplicates(layout: CompositionLayout): CompositionLayout {
+export function removeDuplicates(layout: StudioLayout): StudioLayout {
   const { rootItemKeys, portfolios } = layout;
   const members = Object.values(portfolios).flatMap(({ memberCanvasIds }) => memberCanvasIds);
   const inPortfolios = new Set(members.map(studioCanvasItemKey));
@@ -76,10 +76,7 @@ export function removeDuplicates(layout: CompositionLayout): CompositionLayout {
   return once.length === rootItemKeys.length ? layout : { ...layout, rootItemKeys: once };
 }
 
-export function addMissingCanvasesToRoot(
-  layout: CompositionLayout,
-  canvasIds: readonly string[],
-): CompositionLayout {
+export function addMissingCanvasesToRoot(layout: StudioLayout, canvasIds: readonly string[]): StudioLayout {
   const { rootItemKeys, portfolios } = layout;
   const members = Object.values(portfolios).flatMap(({ memberCanvasIds }) => memberCanvasIds);
   const known = new Set([...rootItemKeys, ...members.map(studioCanvasItemKey)]);
@@ -88,53 +85,50 @@ export function addMissingCanvasesToRoot(
 }
 
 /** Moves a canvas to the front. If it is in a portfolio, moves it to the front there, and the portfolio to the top. */
-export function promoteCanvasInLayout(layout: CompositionLayout, canvasId: string): CompositionLayout {
+export function promoteCanvasInLayout(layout: StudioLayout, canvasId: string): StudioLayout {
   const { rootItemKeys, portfolios } = layout;
-  const group = Object.values(portfolios).find(({ memberCanvasIds }) => memberCanvasIds.includes(canvasId));
-  const key = group ? studioPortfolioItemKey(group.id) : studioCanvasItemKey(canvasId);
-  const isFirst = rootItemKeys[0] === key && (!group || group.memberCanvasIds[0] === canvasId);
+  const portfolio = Object.values(portfolios).find(({ memberCanvasIds }) =>
+    memberCanvasIds.includes(canvasId),
+  );
+  const key = portfolio ? studioPortfolioItemKey(portfolio.id) : studioCanvasItemKey(canvasId);
+  const isFirst = rootItemKeys[0] === key && (!portfolio || portfolio.memberCanvasIds[0] === canvasId);
   if (isFirst || !rootItemKeys.includes(key)) return layout;
   const promoted = { ...layout, rootItemKeys: moveBefore(rootItemKeys, key, rootItemKeys[0]) };
-  return group ? reorderPortfolioMembers(promoted, group.id, canvasId, group.memberCanvasIds[0]) : promoted;
+  return portfolio
+    ? reorderPortfolioMembers(promoted, portfolio.id, canvasId, portfolio.memberCanvasIds[0])
+    : promoted;
 }
 
 /** Moves an item before `next`, or to the end. */
-export function reorderRoot(layout: CompositionLayout, key: string, next?: string): CompositionLayout {
+export function reorderRoot(layout: StudioLayout, key: string, next?: string): StudioLayout {
   return { ...layout, rootItemKeys: moveBefore(layout.rootItemKeys, key, next) };
 }
 
 export function reorderPortfolioMembers(
-  layout: CompositionLayout,
+  layout: StudioLayout,
   portfolioId: string,
   canvasId: string,
   nextId?: string,
-): CompositionLayout {
+): StudioLayout {
   const { memberCanvasIds } = portfolioOf(layout, portfolioId);
   return changePortfolio(layout, portfolioId, {
     memberCanvasIds: moveBefore(memberCanvasIds, canvasId, nextId),
   });
 }
 
-export function renamePortfolio(
-  layout: CompositionLayout,
-  portfolioId: string,
-  name: string,
-): CompositionLayout {
+export function renamePortfolio(layout: StudioLayout, portfolioId: string, name: string): StudioLayout {
   return changePortfolio(layout, portfolioId, { name });
 }
 
 /** The canvases must be on the top level. The portfolio takes the place of the first one. */
-export function createPortfolio(
-  layout: CompositionLayout,
-  memberCanvasIds: readonly string[],
-): CompositionLayout {
+export function createPortfolio(layout: StudioLayout, memberCanvasIds: readonly string[]): StudioLayout {
   const [place, ...others] = memberCanvasIds.map(studioCanvasItemKey);
   const { rootItemKeys, portfolios, nextPortfolioNumber } = layout;
   if (![place, ...others].every((key) => rootItemKeys.includes(key!))) {
     throw new Error('[作品库][createPortfolio] 画布必须都在顶层 root');
   }
   const id = `portfolio_${CanvasStorage.generateCanvasId()}`;
-  const group: CompositionGroup = {
+  const portfolio: Portfolio = {
     id,
     name: `作品集${nextPortfolioNumber}`,
     memberCanvasIds,
@@ -144,33 +138,33 @@ export function createPortfolio(
     rootItemKeys: rootItemKeys
       .filter((key) => !others.includes(key))
       .map((key) => (key === place ? studioPortfolioItemKey(id) : key)),
-    portfolios: { ...portfolios, [id]: group },
+    portfolios: { ...portfolios, [id]: portfolio },
     nextPortfolioNumber: nextPortfolioNumber + 1,
   };
 }
 
 export function addCanvasToPortfolio(
-  layout: CompositionLayout,
+  layout: StudioLayout,
   canvasId: string,
   portfolioId: string,
-): CompositionLayout {
+): StudioLayout {
   portfolioOf(layout, portfolioId);
   const key = studioCanvasItemKey(canvasId);
   return updateMembers(
     { ...layout, rootItemKeys: layout.rootItemKeys.filter((other) => other !== key) },
-    (group) => {
-      const others = group.memberCanvasIds.filter((id) => id !== canvasId);
-      return group.id === portfolioId ? [...others, canvasId] : others;
+    (portfolio) => {
+      const others = portfolio.memberCanvasIds.filter((id) => id !== canvasId);
+      return portfolio.id === portfolioId ? [...others, canvasId] : others;
     },
   );
 }
 
 /** Puts the canvas before the portfolio, or in its place if the portfolio is empty now. */
 export function removeCanvasFromPortfolio(
-  layout: CompositionLayout,
+  layout: StudioLayout,
   canvasId: string,
   portfolioId: string,
-): CompositionLayout {
+): StudioLayout {
   // Another tab has done this already.
   if (!layout.portfolios[portfolioId]?.memberCanvasIds.includes(canvasId)) return layout;
   const place = layout.rootItemKeys.indexOf(studioPortfolioItemKey(portfolioId));
@@ -181,10 +175,7 @@ export function removeCanvasFromPortfolio(
 }
 
 /** Removes canvases that no longer exist. */
-export function pruneOrphans(
-  layout: CompositionLayout,
-  validCanvasIds: ReadonlySet<string>,
-): CompositionLayout {
+export function pruneOrphans(layout: StudioLayout, validCanvasIds: ReadonlySet<string>): StudioLayout {
   const rootItemKeys = layout.rootItemKeys.filter((key) => {
     const { kind, id } = parseStudioItemKey(key);
     return kind === 'canvas' ? validCanvasIds.has(id) : kind === 'portfolio';
@@ -196,12 +187,12 @@ export function pruneOrphans(
 
 /** Updates the members of all portfolios, and removes empty ones. */
 function updateMembers(
-  layout: CompositionLayout,
-  membersOf: (group: CompositionGroup) => readonly string[],
-): CompositionLayout {
+  layout: StudioLayout,
+  membersOf: (portfolio: Portfolio) => readonly string[],
+): StudioLayout {
   const portfolios = Object.fromEntries(
     Object.entries(layout.portfolios)
-      .map(([id, group]) => [id, { ...group, memberCanvasIds: membersOf(group) }] as const)
+      .map(([id, portfolio]) => [id, { ...portfolio, memberCanvasIds: membersOf(portfolio) }] as const)
       .filter(([, { memberCanvasIds }]) => memberCanvasIds.length > 0),
   );
   const rootItemKeys = layout.rootItemKeys.filter((key) => {
@@ -211,20 +202,16 @@ function updateMembers(
   return { ...layout, rootItemKeys, portfolios };
 }
 
-function portfolioOf(layout: CompositionLayout, id: string): CompositionGroup {
-  const group = layout.portfolios[id];
+function portfolioOf(layout: StudioLayout, id: string): Portfolio {
+  const portfolio = layout.portfolios[id];
   // Another tab may have emptied and thus removed it.
-  if (!group) throw new Error(`[作品库] 作品集不存在 portfolioId=${id}`);
-  return group;
+  if (!portfolio) throw new Error(`[作品库] 作品集不存在 portfolioId=${id}`);
+  return portfolio;
 }
 
-function changePortfolio(
-  layout: CompositionLayout,
-  id: string,
-  changes: Partial<CompositionGroup>,
-): CompositionLayout {
-  const group = portfolioOf(layout, id);
-  return { ...layout, portfolios: { ...layout.portfolios, [id]: { ...group, ...changes } } };
+function changePortfolio(layout: StudioLayout, id: string, changes: Partial<Portfolio>): StudioLayout {
+  const portfolio = portfolioOf(layout, id);
+  return { ...layout, portfolios: { ...layout.portfolios, [id]: { ...portfolio, ...changes } } };
 }
 
 /** Without `next`, moves the item to the end. */

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { CanvasStorage, type CanvasDocumentMeta } from '../../canvas/documents/canvasList.ts';
 import { CanvasDocumentRestoreService } from '../../canvas/documents/restore.ts';
 import { fetchModePictures } from '../../canvas/newCanvas/CreationModePicker.tsx';
-import { compositionPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
+import { studioPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { loadPageAnswers } from '../../core/drawing/pageMessages.ts';
 import { AppLogger } from '../../core/log.ts';
 import { pages } from '../../core/navigation.ts';
@@ -89,7 +89,7 @@ export async function openStudioCanvas({ id, width, height }: CanvasDocumentMeta
 
 /** Opens canvases that other parts of the app request, such as new ones. */
 export function useRequestedCanvas(scroller: Element | null): void {
-  const canvasId = useSelected(compositionPageUiProvider, (state) => state.pendingOpenCanvasId);
+  const canvasId = useSelected(studioPageUiProvider, (state) => state.pendingOpenCanvasId);
   useEffect(() => {
     if (canvasId !== undefined && scroller) void openRequestedCanvas(canvasId, scroller);
   }, [canvasId, scroller]);
@@ -107,7 +107,7 @@ async function openRequestedCanvas(canvasId: string, scroller: Element): Promise
   } catch (error) {
     AppLogger.error(`[作品库][openRequestedCanvas] 打开失败 canvasId=${canvasId}`, error);
   } finally {
-    container.controller(compositionPageUiProvider).clearPendingCanvasOpen();
+    container.controller(studioPageUiProvider).clearPendingCanvasOpen();
   }
 }
 

@@ -12,15 +12,15 @@ import {
 } from '../../core/state.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import {
-  CompositionLayoutStorage,
+  StudioLayoutStorage,
   emptyLayout,
   promoteCanvasInLayout,
   pruneOrphans,
-  type CompositionLayout,
+  type StudioLayout,
 } from './layout.ts';
 
-export const compositionCanvasListProvider = asyncProvider<readonly CanvasDocumentMeta[]>(
-  'compositionCanvasListProvider',
+export const studioCanvasListProvider = asyncProvider<readonly CanvasDocumentMeta[]>(
+  'studioCanvasListProvider',
   async (ref) => {
     ref.watch(currentUserIdProvider);
     return CanvasStorage.currentUserId === undefined ? [] : CanvasStorage.getCanvasListAsync();
@@ -32,34 +32,34 @@ const otherTabs = new BroadcastChannel('zenvo.canvases');
 
 const canvasIds = async () => (await CanvasStorage.getCanvasListAsync()).map(({ id }) => id);
 
-class CompositionStudioLayoutNotifier extends AsyncController<CompositionLayout> {
-  protected override async load(): Promise<CompositionLayout> {
+class StudioLayoutController extends AsyncController<StudioLayout> {
+  protected override async load(): Promise<StudioLayout> {
     this.ref.watch(currentUserIdProvider);
     if (CanvasStorage.currentUserId === undefined) return emptyLayout;
-    return CompositionLayoutStorage.loadLayout(await canvasIds());
+    return StudioLayoutStorage.loadLayout(await canvasIds());
   }
 
   /**
    * Changes the layout in all tabs. If that fails, tells the user and reloads the layout, since another tab may have
    * changed it.
    */
-  async change(edit: (layout: CompositionLayout) => CompositionLayout): Promise<void> {
+  async change(edit: (layout: StudioLayout) => StudioLayout): Promise<void> {
     const { ref } = this;
     try {
-      const layout = await CompositionLayoutStorage.change(edit);
+      const layout = await StudioLayoutStorage.change(edit);
       if (ref.isCurrent) this.setValue(layout);
       otherTabs.postMessage('changed');
     } catch (error) {
       AppLogger.error('[作品库][CompositionStudioLayoutNotifier.change] 排列未能保存', error);
       showOverlayToast('没能移动，请重试');
-      container.invalidate(compositionStudioLayoutProvider);
+      container.invalidate(studioLayoutProvider);
     }
   }
 }
 
-export const compositionStudioLayoutProvider = controllerProvider(
-  'compositionStudioLayoutProvider',
-  () => new CompositionStudioLayoutNotifier(),
+export const studioLayoutProvider = controllerProvider(
+  'studioLayoutProvider',
+  () => new StudioLayoutController(),
 );
 
 /** Keeps the layout in sync with the canvases and with other tabs, even while the studio isn't open. */
@@ -79,13 +79,13 @@ export function syncStudioLayout(): void {
 /** Moves the canvas to the front. */
 export function refreshStudioAfterCanvasActivity(canvasId: string): Promise<void> {
   return refreshStudio(async () => {
-    await CompositionLayoutStorage.change((layout) => promoteCanvasInLayout(layout, canvasId));
+    await StudioLayoutStorage.change((layout) => promoteCanvasInLayout(layout, canvasId));
   });
 }
 
 async function forgetDeletedCanvases(): Promise<void> {
   const left = new Set(await canvasIds());
-  await CompositionLayoutStorage.change((layout) => pruneOrphans(layout, left));
+  await StudioLayoutStorage.change((layout) => pruneOrphans(layout, left));
 }
 
 async function refreshStudio(arrange?: () => Promise<void>): Promise<void> {
@@ -94,19 +94,19 @@ async function refreshStudio(arrange?: () => Promise<void>): Promise<void> {
   } catch (error) {
     AppLogger.error('[作品库][refreshStudio] 排列未能更新', error);
   }
-  container.invalidate(compositionCanvasListProvider);
-  container.invalidate(compositionStudioLayoutProvider);
+  container.invalidate(studioCanvasListProvider);
+  container.invalidate(studioLayoutProvider);
 }
 
-interface CompositionSelectionState {
+interface StudioSelectionState {
   readonly isSelectionMode: boolean;
   readonly selectedCanvasIds: ReadonlySet<string>;
 }
 
-const nothingSelected: CompositionSelectionState = { isSelectionMode: false, selectedCanvasIds: new Set() };
+const nothingSelected: StudioSelectionState = { isSelectionMode: false, selectedCanvasIds: new Set() };
 
-class CompositionSelection extends Controller<CompositionSelectionState> {
-  override build(): CompositionSelectionState {
+class StudioSelectionController extends Controller<StudioSelectionState> {
+  override build(): StudioSelectionState {
     this.ref.watch(currentUserIdProvider);
     return nothingSelected;
   }
@@ -128,14 +128,14 @@ class CompositionSelection extends Controller<CompositionSelectionState> {
     this.state = { ...this.state, selectedCanvasIds: selected };
   }
 
-  clearCompositionSelection(): void {
+  clear(): void {
     this.state = nothingSelected;
   }
 }
 
-export const compositionSelectionProvider = controllerProvider(
-  'compositionSelectionProvider',
-  () => new CompositionSelection(),
+export const studioSelectionProvider = controllerProvider(
+  'studioSelectionProvider',
+  () => new StudioSelectionController(),
   { lifetime: 'watched' },
 );
 
@@ -148,19 +148,19 @@ export interface Drop {
   readonly insertIndex: number | undefined;
 }
 
-export interface CompositionDragSession {
+export interface StudioDrag {
   readonly itemKey: string | undefined;
   readonly drop: Drop | undefined;
 }
 
-const noDrag: CompositionDragSession = { itemKey: undefined, drop: undefined };
+const noDrag: StudioDrag = { itemKey: undefined, drop: undefined };
 
 const minHapticIntervalMs = 55;
 
-class CompositionDragSessionNotifier extends Controller<CompositionDragSession> {
+class StudioDragController extends Controller<StudioDrag> {
   #lastHaptic = -Infinity;
 
-  override build(): CompositionDragSession {
+  override build(): StudioDrag {
     return noDrag;
   }
 
@@ -183,10 +183,7 @@ class CompositionDragSessionNotifier extends Controller<CompositionDragSession> 
   }
 }
 
-export const compositionDragSessionProvider = controllerProvider(
-  'compositionDragSessionProvider',
-  () => new CompositionDragSessionNotifier(),
-);
+export const studioDragProvider = controllerProvider('studioDragProvider', () => new StudioDragController());
 
 const vibrationMs = { selection: 4, light: 8, medium: 16 };
 
