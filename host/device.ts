@@ -13,7 +13,7 @@ export function answerDevice(host: ChannelEnd): void {
     // Browsers can't lock the orientation.
     setPreferredOrientations: () => undefined,
     closeApp: showClosedView,
-    // A browser can't install the app's package: a reload brings what the server has now.
+    // A browser can't install the app's package: a reload gets the server's current version.
     openFile: (path) => (path.endsWith('.apk') ? reload() : download(path)),
     isBadgeSupported: () => 'setAppBadge' in navigator,
     updateBadge: (count) => navigator.setAppBadge(count),

@@ -6,9 +6,8 @@ import { wait } from '../src/core/wait.ts';
 import type { AttachedView, Engine } from './engine/index.ts';
 import { loadFilmEncoder } from './timelapse.ts';
 
-// Plain names: `core/host/engine/` would make the first scripts larger.
+// Written out, since importing `core/host/engine/` would make the first scripts larger.
 const answeredChannels = ['new_zenva_plugin', 'art.zenva.canvas/pelnix', 'canvas_transform'];
-/** On these, the engine sends notices. */
 const noticeChannels = ['new_zenva_plugin/events', 'art.zenva.canvas/pelnix', 'canvas_transform'];
 
 /** Lets everything that drawing needs load first. */

@@ -36,7 +36,7 @@ export async function reopen(place: Place, canvasId: string): Promise<void> {
     expect(await openNativeCanvas(canvasId, { width: 300, height: 400 })).not.toHaveProperty('problem');
     return;
   }
-  // A page that slides in would be elsewhere when the first stroke begins.
+  // Otherwise, the page might still be sliding in when the first stroke begins.
   const motion = { kind: 'none', in: 0, out: 0 } as const;
   await pages.push({ content: <CanvasPage canvasId={canvasId} />, motion, isStill: true }).result;
   await closeOpenCanvas();

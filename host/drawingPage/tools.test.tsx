@@ -97,7 +97,7 @@ describe.each(places)('on the page of %s,', (place) => {
     await leave();
   });
 
-  test('a shape can turn the selection around inside it', async () => {
+  test('a shape can invert the selection inside it', async () => {
     await paint();
     const areas = async () => {
       const part = await engine.tools.selection.read();

@@ -82,7 +82,7 @@ test('every kind of change can be undone and redone exactly, even after later ch
 });
 
 test.each(Object.entries(edits))(
-  '%s is composed anew where it shows, and nowhere else is needed',
+  'after %s, blending only the changed area again gives the right picture',
   (_, edit) => {
     const artwork = artworkOf(
       layer(1, red, square(0, 0, 300)),
@@ -163,7 +163,7 @@ function follow(before: Stack, after: Stack): unknown {
   return layers;
 }
 
-test('events describe the way from any stack to any other', () => {
+test('events turn any stack into any other', () => {
   const all = [1, 2, 3, 4, 5].map((id) =>
     layer(id, red, square(0, 0), { isHidden: id === 4, opacity: id / 5 }),
   );

@@ -21,7 +21,6 @@ interface Step {
   frameCount: number;
 }
 
-/** What one change did. */
 export interface Change {
   readonly before: Stack;
   readonly after: Stack;
@@ -39,7 +38,7 @@ export class Artwork {
   readonly width: number;
   readonly height: number;
   activeId = 0;
-  /** How many frames the film has got from this document. */
+  /** The number of film frames recorded from this document. */
   frameCount = 0;
   #stack: Stack = { background: { color: [255, 255, 255], isHidden: false }, layers: [] };
   #past: Step[] = [];
@@ -64,7 +63,7 @@ export class Artwork {
     return this.#future.length;
   }
 
-  /** Tells whether something was remembered meanwhile. The number of steps doesn't: it has a maximum. */
+  /** Compare this to find out whether a step was added. The number of steps can't tell, since it is limited. */
   get lastStep(): object | undefined {
     return this.#past.at(-1);
   }

@@ -15,7 +15,7 @@ const presets = import.meta.glob<string>('../../src/assets/brushes/*/*.png', {
 });
 const presetFolder = `${folders.support}/brush_presets`;
 
-/** Names come with or without the file's ending. */
+/** Names come with or without the file extension. */
 const placeOf = (kind: PresetKind, name: string) => `${kind}/${name.replace(/\.png$/, '')}.png`;
 const presetFile = (kind: PresetKind, name: string) => `${presetFolder}/${placeOf(kind, name)}`;
 

@@ -15,13 +15,13 @@ interface Listener {
   resized(): void;
 }
 
-/** The canvases in the page, which the engine's worker draws on, and the pointer input on them. */
+/** Puts the canvases that the engine's worker draws on into the page, and forwards the pointer input on them. */
 export class CanvasView {
   readonly #element: HTMLElement;
   readonly #workers: EngineWorkers;
   readonly #listener: Listener;
   readonly #resizes: ResizeObserver;
-  #ground: HTMLElement;
+  #container: HTMLElement;
   #selection: HTMLElement | undefined;
   #leftReserve: number;
 
@@ -30,7 +30,7 @@ export class CanvasView {
     this.#leftReserve = leftReserve;
     this.#workers = workers;
     this.#listener = listener;
-    this.#ground = this.#makeGround();
+    this.#container = this.#makeContainer();
     this.#resizes = new ResizeObserver(() => {
       this.#workers.tell('view', 'resize', this.frame);
       this.#listener.resized();
@@ -51,7 +51,7 @@ export class CanvasView {
 
   /** The position in the window. */
   get origin(): DOMRect {
-    return this.#ground.getBoundingClientRect();
+    return this.#container.getBoundingClientRect();
   }
 
   setLeftReserve(width: number): void {
@@ -59,21 +59,23 @@ export class CanvasView {
     this.#workers.tell('view', 'resize', this.frame);
   }
 
-  /** Hides the canvas without a selection, so that the browser needn't composite it in every frame. */
+  /**
+   * Hides the selection's canvas while nothing is selected, so that the browser needn't composite it in every frame.
+   */
   showSelection(isShown: boolean): void {
     if (this.#selection) this.#selection.style.display = isShown ? '' : 'none';
   }
 
   /** A canvas can't move to another worker, so a new worker needs new ones. */
   restart(): void {
-    this.#ground.remove();
-    this.#ground = this.#makeGround();
+    this.#container.remove();
+    this.#container = this.#makeContainer();
   }
 
   detach(): void {
     this.#resizes.disconnect();
     document.removeEventListener('visibilitychange', this.#renew);
-    this.#ground.remove();
+    this.#container.remove();
     this.#workers.tell('view', 'detach');
   }
 
@@ -82,43 +84,48 @@ export class CanvasView {
     if (document.visibilityState === 'visible') this.#workers.tell('view', 'renew');
   };
 
-  #makeGround(): HTMLElement {
-    const ground = document.createElement('div');
-    Object.assign(ground.style, { position: 'relative', width: '100%', height: '100%', touchAction: 'none' });
-    ground.addEventListener('pointerdown', (event) => {
+  #makeContainer(): HTMLElement {
+    const container = document.createElement('div');
+    Object.assign(container.style, {
+      position: 'relative',
+      width: '100%',
+      height: '100%',
+      touchAction: 'none',
+    });
+    container.addEventListener('pointerdown', (event) => {
       if (event.pointerType === 'mouse' && event.button !== 0) return;
-      ground.setPointerCapture(event.pointerId);
+      container.setPointerCapture(event.pointerId);
       this.#point(event, 'down');
     });
     // `pointermove` waits for the page's next frame, which is too late for the worker's. Raw events come at once, but
     // in a scaled iframe, Chromium reports wrong positions for them.
-    const hasRaw = 'onpointerrawupdate' in ground && window === top;
-    ground.addEventListener('pointermove', (event) => {
+    const hasRaw = 'onpointerrawupdate' in container && window === top;
+    container.addEventListener('pointermove', (event) => {
       if (event.buttons === 0) this.#hover(event, true);
       else if (!hasRaw) this.#point(event, 'move');
     });
-    ground.addEventListener('pointerrawupdate', (event) => {
+    container.addEventListener('pointerrawupdate', (event) => {
       if (hasRaw && (event as PointerEvent).buttons > 0) this.#point(event as PointerEvent, 'move');
     });
-    ground.addEventListener('pointerup', (event) => this.#point(event, 'up'));
-    ground.addEventListener('pointercancel', (event) => this.#point(event, 'cancel'));
-    ground.addEventListener('pointerleave', (event) => this.#hover(event, false));
-    ground.addEventListener('contextmenu', (event) => event.preventDefault());
-    ground.addEventListener(
+    container.addEventListener('pointerup', (event) => this.#point(event, 'up'));
+    container.addEventListener('pointercancel', (event) => this.#point(event, 'cancel'));
+    container.addEventListener('pointerleave', (event) => this.#hover(event, false));
+    container.addEventListener('contextmenu', (event) => event.preventDefault());
+    container.addEventListener(
       'wheel',
       (event) => moveByWheel(event, this.origin, (...move) => this.#workers.tell('view', 'move', ...move)),
       { passive: false },
     );
-    const [picture, selection] = [addCanvas(ground), addCanvas(ground)];
+    const [picture, selection] = [addCanvas(container), addCanvas(container)];
     this.#selection = selection;
     this.showSelection(false);
-    this.#element.append(ground);
+    this.#element.append(container);
     const canvases = {
       picture: picture.transferControlToOffscreen(),
       selection: selection.transferControlToOffscreen(),
     };
     this.#workers.tell('view', 'attach', canvases, this.frame);
-    return ground;
+    return container;
   }
 
   #point(event: PointerEvent, phase: PointerInput['phase']): void {
@@ -133,9 +140,9 @@ export class CanvasView {
   }
 }
 
-function addCanvas(ground: HTMLElement): HTMLCanvasElement {
+function addCanvas(container: HTMLElement): HTMLCanvasElement {
   const canvas = document.createElement('canvas');
   Object.assign(canvas.style, { position: 'absolute', inset: '0', width: '100%', height: '100%' });
-  ground.append(canvas);
+  container.append(canvas);
   return canvas;
 }

@@ -35,7 +35,7 @@ export class Display {
   readonly #scene: Scene;
   readonly #emit: (event: EngineEvent) => void;
   readonly #compositor: Compositor;
-  /** Parts that have yet to be blended, and parts that have yet to be shown. */
+  /** Parts that have yet to be blended. */
   readonly #outdated: Region;
   /** Tiles that have never been blended. */
   #unseen: Rect[];
@@ -114,8 +114,9 @@ export class Display {
   }
 
   /**
-   * Draws as soon as all points are in that have arrived by now. That is usually before the next frame begins, and then
-   * the browser waits for the canvas. It doesn't wait for a worker's animation frame, so the stroke could be late.
+   * Draws once all points received so far are processed. That is usually before the next frame begins, and then the
+   * browser waits for the canvas. It wouldn't wait for a worker's animation frame, so a stroke drawn there could be
+   * late.
    */
   drawSoon(draw: () => void): void {
     if (!this.#screen) return;
@@ -172,7 +173,7 @@ export class Display {
     goOn();
   }
 
-  /** Everything was blended at least once. */
+  /** Whether everything has been blended at least once. */
   get hasOpened(): boolean {
     return this.#unseen.length === 0;
   }
@@ -199,7 +200,7 @@ export class Display {
     this.showSoon();
   }
 
-  /** What has changed since the last call, at half the size for each `level`. */
+  /** Returns the parts that have changed since the last call, with their size halved `level` times. */
   takeForFilm(level: number): Piece[] {
     const picture = this.picture();
     return this.#unfilmed.take().map((part) => shrinkPart(picture, part, level));

@@ -102,7 +102,7 @@ export class DocumentTool {
   async snapshot(): Promise<Snapshot> {
     await this.#state.strokes.idle();
     const { doc } = this.#state;
-    // At first, nobody hears `documentLost`.
+    // A layer may have failed to load before anybody listened to `documentLost`.
     await Promise.race([doc.whole, Promise.resolve()]);
     return snapshotOf(doc);
   }

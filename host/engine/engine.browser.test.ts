@@ -179,7 +179,7 @@ function makeStrangePng(): Blob {
   ]);
 }
 
-test('an intact file that is no picture makes the opening fail, even if nobody listens yet', async () => {
+test("an intact file that isn't a picture makes the opening fail, even if nobody listens yet", async () => {
   const path = '/documents/strange.png';
   await writeFile(path, makeStrangePng());
   const { document } = engine.engine.tools;

@@ -120,14 +120,14 @@ export class EngineDocument {
     if (this.isWhole) this.display.open(() => this.#film());
   }
 
-  /** The pixels of some layers follow later. */
+  /** Call this if the pixels of some layers are still loading. */
   waitFor(pixels: Promise<void>): void {
     this.#isLoading = true;
     this.whole = pixels.then(() => {
       this.#isLoading = false;
       if (this.isWhole && !this.#isClosed) this.display.open(() => this.#film());
     });
-    // Whoever needs all layers fails, too.
+    // Callers that wait for all layers get the error, too.
     this.whole.catch(() => {
       if (!this.#isClosed) this.emit({ type: 'documentLost', data: {} });
     });
@@ -164,7 +164,7 @@ export class EngineDocument {
     }
   }
 
-  /** The copy was lost with its worker, or can't read its files. */
+  /** Copies everything again, because the copy was lost with its worker or can't read its files. */
   readonly copyAll = (): Promise<void> => {
     this.#copy.lose();
     return this.whole.then(

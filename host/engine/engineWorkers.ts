@@ -5,7 +5,7 @@ import type { PictureTools } from './pictures.ts';
 import { RemoteTools, toolsThrough, type Port, type Remote } from './remote.ts';
 import type { EngineTools } from './worker.ts';
 
-/** The last call of each of these sets a state, so a new worker needs it again. */
+/** These calls set a state, so a new worker needs the last one of each again. */
 const stateCalls = new Set([
   'brush.choose',
   'brush.setColor',

@@ -69,29 +69,29 @@ export interface PaintOptions {
 }
 
 export interface Edges {
-  /** Has the lines around the area. */
+  /** Contains the lines around the area. */
   readonly seen: Surface;
-  /** What the colour mixes with at soft edges. Only has the lines that the colour would cover. */
+  /** The colour mixes with this at soft edges. Contains only the lines that the colour would cover. */
   readonly backdrop: Surface;
-  /** The area's old colours in both of them. */
-  readonly seenGround: number;
-  readonly ground: number;
+  /** The area's old colour in each of them. */
+  readonly seenColor: number;
+  readonly backdropColor: number;
 }
 
 /** The maximum width of soft edges in pixels, and how far colour runs under faint paint at full strength. */
 export const reach = 12;
 const strongReach = 4;
-/** Marks a pixel that is all old colour; 1 marks one without any. */
-const allGround = 127;
+/** Marks a pixel that has only the old colour. 1 marks a pixel without any of it. */
+const allOldColor = 127;
 
 /**
  * Marks the soft edges around an area: how much of each pixel is the area's old colour? That part gets the new colour,
  * so that no seam is left along soft lines. It decreases evenly towards the pixel that differs most. If the area was
- * transparent, it is whatever the paint leaves visible.
+ * transparent, that part is whatever the paint leaves visible.
  */
-export function markEdges(area: Selection, { seen, backdrop, seenGround, ground }: Edges): void {
+export function markEdges(area: Selection, { seen, backdrop, seenColor, backdropColor }: Edges): void {
   const { width, values } = area;
-  const differenceSeen = differenceFrom(seenGround);
+  const differenceSeen = differenceFrom(seenColor);
   // From the area outwards. The list grows during the loop.
   const edges = besideArea(area);
   for (const i of edges) values[i] = reach;
@@ -107,7 +107,7 @@ export function markEdges(area: Selection, { seen, backdrop, seenGround, ground 
     });
   }
   const { words } = backdrop;
-  const difference = differenceFrom(ground);
+  const difference = differenceFrom(backdropColor);
   const highest = new Uint8Array(values.length);
   for (let at = edges.length - 1; at >= 0; at -= 1) {
     const i = edges[at]!;
@@ -117,21 +117,21 @@ export function markEdges(area: Selection, { seen, backdrop, seenGround, ground 
       if (highest[other]! > most) most = highest[other]!;
     });
     highest[i] = most;
-    const clear = ground >>> 24 === 0 ? 1 - (words[i]! >>> 24) / 255 : 0;
+    const clear = backdropColor >>> 24 === 0 ? 1 - (words[i]! >>> 24) / 255 : 0;
     const strength = Math.min(1, values[i]! / (reach - strongReach + 1));
     // Under lines of higher layers, the colour ends where they are darkest.
     const isBelow = visible === most && values[i]! < reach && backdrop !== seen;
     const part = isBelow ? 0 : Math.max(1 - difference(words[i]!) / most, clear * strength);
-    values[i] = 1 + Math.round(part * (allGround - 1));
+    values[i] = 1 + Math.round(part * (allOldColor - 1));
   }
 }
 
 /** The largest difference of any channel, from 0 to 255. Premultiplies colours, so all transparent pixels are alike. */
-export function differenceFrom(ground: number): (word: number) => number {
-  const alpha = ground >>> 24;
-  const red = (ground & 255) * alpha;
-  const green = ((ground >>> 8) & 255) * alpha;
-  const blue = ((ground >>> 16) & 255) * alpha;
+export function differenceFrom(color: number): (word: number) => number {
+  const alpha = color >>> 24;
+  const red = (color & 255) * alpha;
+  const green = ((color >>> 8) & 255) * alpha;
+  const blue = ((color >>> 16) & 255) * alpha;
   return (word) => {
     const own = word >>> 24;
     const most = Math.max(
@@ -200,8 +200,8 @@ export function paintArea(target: Surface, area: Selection, rect: Rect, options:
   const full = (color[0] | (color[1] << 8) | (color[2] << 16) | (255 << 24)) >>> 0;
   const isPlain = !selection && !keepsAlpha;
   const seen = edges?.backdrop.data;
-  const ground = edges?.ground ?? 0;
-  const under = ground >>> 24;
+  const backdropColor = edges?.backdropColor ?? 0;
+  const under = backdropColor >>> 24;
   let isPainted = false;
   for (let y = rect.top; y < rect.top + rect.height; y += 1) {
     for (let x = rect.left; x < rect.left + rect.width; x += 1) {
@@ -218,12 +218,12 @@ export function paintArea(target: Surface, area: Selection, rect: Rect, options:
       const old = data[at + 3]!;
       const alpha = selection ? selection.values[i]! / 255 : 1;
       if (!isInside && seen) {
-        const part = values[i]! > 0 ? (alpha * (values[i]! - 1)) / (allGround - 1) : 0;
+        const part = values[i]! > 0 ? (alpha * (values[i]! - 1)) / (allOldColor - 1) : 0;
         const before = seen[at + 3]!;
         const total = before + (255 - under) * part;
         if (part === 0 || total === 0 || (keepsAlpha && under < 255)) continue;
         for (let c = 0; c < 3; c += 1) {
-          const gone = ((ground >>> (c * 8)) & 255) * under;
+          const gone = ((backdropColor >>> (c * 8)) & 255) * under;
           data[at + c] = (seen[at + c]! * before + (color[c]! * 255 - gone) * part) / total;
         }
         data[at + 3] = total;

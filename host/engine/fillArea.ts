@@ -12,7 +12,7 @@ export interface FillOptions {
   readonly color: Color;
   /** The maximum difference per colour channel. */
   readonly tolerance: number;
-  /** Grows the area by this many pixels, or shrinks it. */
+  /** Grows the area by this many pixels. Negative values shrink it. */
   readonly growth: number;
   /**
    * All visible layers limit the area. Otherwise, only the layer itself and, where it is transparent, lines of others.
@@ -28,7 +28,7 @@ export interface FillArea {
 
 /**
  * Finds the area around a place of a layer. Where the layer is transparent, lines on other layers limit it, too.
- * Otherwise, only the first fill below or above the lines would keep to them.
+ * Otherwise, only the first fill on a layer above or below the lines would stop at them.
  */
 export function findFillArea(
   doc: EngineDocument,
@@ -66,8 +66,8 @@ export function findFillArea(
 const edgesOf = (place: number, seen: Surface, backdrop: Surface): Edges => ({
   seen,
   backdrop,
-  seenGround: seen.words[place]!,
-  ground: backdrop.words[place]!,
+  seenColor: seen.words[place]!,
+  backdropColor: backdrop.words[place]!,
 });
 
 const isSeen = ({ isHidden, surface }: Layer) => !isHidden && surface.bounds() !== undefined;
@@ -78,7 +78,10 @@ function around(area: Selection): Rect {
   return { left: left - reach, top: top - reach, width: width + 2 * reach, height: height + 2 * reach };
 }
 
-/** Colour runs on under the lines of higher layers. It covers lower ones, but should look as if it were below them. */
+/**
+ * Colour continues under the lines of higher layers. It covers those of lower ones, but should look as if it were
+ * below.
+ */
 function backdropOf(layer: Layer, stack: Stack, seen: Surface, rect: Rect): Surface {
   const index = stack.layers.indexOf(layer);
   const below = stack.layers.slice(0, index);
@@ -92,8 +95,8 @@ function backdropOf(layer: Layer, stack: Stack, seen: Surface, rect: Rect): Surf
 }
 
 /**
- * Lines don't end at sketches: faint layers, unless there is nothing else, and those drawn over in ink. Of the latter,
- * only what closes gaps in the ink stays.
+ * Fills ignore sketches. These are faint layers, if there are stronger ones, and layers that were drawn over in ink. Of
+ * the latter, the parts that close gaps in the ink still count.
  */
 function withoutSketches(layers: readonly Layer[], own: Layer): readonly Layer[] {
   const isFaint = (layer: Layer) => layer !== own && layer.opacity < 0.5;
@@ -111,7 +114,7 @@ function gapsIn({ words: ink }: Surface, sketch: Surface): Surface {
   const { width, height, words } = sketch;
   const gaps = new Surface(width, height);
   const longest = Math.max(8, Math.ceil(Math.max(width, height) / 100));
-  /** Has a bit for each direction in which a pixel is closely between ink: across, down, and both diagonals. */
+  /** For each pixel, a bit for each direction in which ink is close on both sides: across, down, and both diagonals. */
   const between = new Uint8Array(width * height);
   const steps = [1, width, width + 1, width - 1];
   /** The last ink in each row, column and diagonal. */
@@ -172,10 +175,10 @@ function retraces({ surface: lines, opacity }: Layer, sketch: Layer): boolean {
   return retraced > 0.6 * painted;
 }
 
-/** The least darkness of lines. */
+/** Lines are at least this dark. */
 const visible = 12;
 
-/** Has 1 where another layer has paint. */
+/** Returns 1 for each pixel where another layer has paint. */
 function paintedPlaces(lines: readonly Layer[], own: Layer, tolerance: number): Uint8Array<ArrayBuffer> {
   const { width, height } = own.surface;
   const limits = new Uint8Array(width * height);

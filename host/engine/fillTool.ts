@@ -19,13 +19,13 @@ interface Preview {
   readonly options: PaintOptions;
   /** How far each pixel is from the area's edge. */
   readonly depths: Uint8Array;
-  /** The part that is further from the edge has its new colour. */
+  /** Pixels further from the edge than this have their new colour. */
   shown: number;
   /** The old pixels. */
   readonly patches: readonly Patch[];
 }
 
-/** Of drops and previews. */
+/** For drops and previews. */
 const usualTolerance = 32;
 const nothingShown = 255;
 
@@ -43,8 +43,8 @@ export class FillTool {
   }
 
   /**
-   * Fills an area of the active layer. The colour spreads for a moment, but it counts at once: any other change finishes
-   * it first.
+   * Fills an area of the active layer. The colour takes a moment to spread, but any other change finishes the fill
+   * first.
    */
   async drop(x: number, y: number, color: Color): Promise<Deferred<void>> {
     const doc = await this.#state.docToChange();
@@ -104,8 +104,8 @@ export class FillTool {
       this.#show(preview, growth);
       return;
     }
-    const { area: ground, edges } = findFillArea(doc, layer, x, y, options);
-    const area = growSelection(ground, growth, false);
+    const { area: found, edges } = findFillArea(doc, layer, x, y, options);
+    const area = growSelection(found, growth, false);
     // A grown area doesn't end at the soft edges.
     if (growth === 0) markEdges(area, edges);
     const rect = paintedRect(area);
@@ -137,7 +137,7 @@ export class FillTool {
     commitFill(doc, layer, preview.patches);
   }
 
-  /** Shows the area without an edge of this width. */
+  /** Shows the area as if it had grown by this many pixels. Only negative values have an effect. */
   #show(preview: Preview, growth: number): void {
     const from = Math.max(0, -growth);
     if (from > preview.shown) this.#takeBack(preview);

@@ -64,7 +64,7 @@ const png = {
 };
 
 let kept: StoredDocument | undefined;
-/** Why the copy lacks something. It must then be made anew, or a layer would be saved without a stroke. */
+/** Set if the copy lacks something. It must then be made again, or a layer would be saved without a stroke. */
 let failure: unknown;
 /** A blank surface of the document's size, to calculate the places of tiles. */
 let grid = new Surface(1, 1);
@@ -158,7 +158,7 @@ const copy = {
   },
 };
 
-/** The last frame of the film. New frames only bring changes. */
+/** The last frame of the film. A new frame arrives as changes to it. */
 let frame = new OffscreenCanvas(1, 1);
 let frameScale = 1;
 

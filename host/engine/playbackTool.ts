@@ -6,7 +6,7 @@ import type { EngineState } from './engineState.ts';
 
 /** The maximum for a frame's longer side. */
 const frameSide = 1280;
-/** Saving the layers comes first, since the tab can close at any moment. */
+/** Lets the layers be saved first, since the tab can close at any moment. */
 const frameDelayMs = 200;
 
 /**

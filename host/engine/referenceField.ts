@@ -5,7 +5,10 @@ import { Surface, tileSize } from '../../src/core/pixels/surface.ts';
 import type { Boundary } from './brush/settings.ts';
 import { darknessAt, differenceFrom } from './fill.ts';
 
-/** What all layers but one show. Its tiles are blended when they are needed, and kept for the next strokes. */
+/**
+ * The combined picture of all layers but one. Its tiles are blended when they are needed, and kept for the next
+ * strokes.
+ */
 export class Reference {
   readonly picture: Surface;
   readonly #stack: Stack;
@@ -43,7 +46,7 @@ export class Reference {
     return this.#field;
   }
 
-  /** Whether a place is darker than what is close by on two opposite sides. */
+  /** Whether a place is darker than its surroundings on two opposite sides. */
   isOnLine(x: number, y: number, tolerance: number): boolean {
     const { picture } = this;
     const near = Math.max(8, Math.ceil(Math.max(picture.width, picture.height) / 100));
@@ -83,8 +86,7 @@ export class ReferenceField {
   isDone = false;
   readonly #reference: Reference;
   readonly #boundary: Boundary;
-  /** The colour where it began. */
-  readonly #ground: number;
+  readonly #startColor: number;
   readonly #difference: (word: number) => number;
   readonly #seen: Uint8Array;
   readonly #explored = new Set<number>();
@@ -98,13 +100,15 @@ export class ReferenceField {
     this.mask = new Uint8Array(picture.width * picture.height).fill(unknown);
     this.#seen = new Uint8Array(this.mask.length);
     reference.blend(this.#enter(start));
-    this.#ground = picture.words[start]!;
-    this.#difference = differenceFrom(this.#ground);
+    this.#startColor = picture.words[start]!;
+    this.#difference = differenceFrom(this.#startColor);
   }
 
   isFor(start: number, { tolerance, edge }: Boundary): boolean {
     const isSame = tolerance === this.#boundary.tolerance && edge === this.#boundary.edge;
-    return isSame && this.#seen[start] === inside && this.#reference.picture.words[start] === this.#ground;
+    return (
+      isSame && this.#seen[start] === inside && this.#reference.picture.words[start] === this.#startColor
+    );
   }
 
   /** Notes where the area enters a tile, and returns the tile. */

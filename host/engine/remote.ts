@@ -81,7 +81,7 @@ export class RemoteTools<Tools extends object> {
     });
   }
 
-  /** For callers that pass on calls. */
+  /** For callers that only forward calls. */
   call(tool: string, method: string, args: readonly unknown[]): Promise<unknown> {
     return new Promise((resolve, reject) => {
       if (this.#lost) throw this.#lost;

@@ -85,7 +85,10 @@ export class SafeCopy {
     );
   }
 
-  /** Call this if `renew` has to wait. Until then, a copy of new changes alone would restore all else blank. */
+  /**
+   * Call this if `renew` has to wait. Until then, the copy would contain only new changes, and everything else would be
+   * restored blank.
+   */
   lose(): void {
     this.#isLost = true;
   }

@@ -135,8 +135,8 @@ test('a soft line looks the same on the new colour, which reaches up to its cent
   surface.touch(surface.whole);
   for (const red of [250, 100]) {
     const area = findArea(surface, 0, 0, 20);
-    const ground = surface.words[0]!;
-    const edges = { seen: surface, backdrop: surface, seenGround: ground, ground };
+    const oldColor = surface.words[0]!;
+    const edges = { seen: surface, backdrop: surface, seenColor: oldColor, backdropColor: oldColor };
     markEdges(area, edges);
     paintArea(surface, area, paintedRect(area)!, { ...options, color: [red, 0, 0], edges });
     const reds = line.map((_, i) => surface.data[i * 4]!);

@@ -93,7 +93,7 @@ export class Strokes {
     return true;
   }
 
-  /** People often begin on a line: then the first field beside it counts. */
+  /** People often begin on a line. Then the stroke belongs to the first field that it enters. */
   #fieldOf(
     { doc, layer }: Running,
     points: readonly PenPoint[],
@@ -123,7 +123,7 @@ export class Strokes {
     });
   }
 
-  /** The field has changed here. */
+  /** Redraws the stroke where the field has changed. */
   #layAgain(running: Running, changed: Rect | undefined): void {
     const { surface } = running.layer;
     const rect = changed && intersect(changed, surface.whole);
@@ -219,7 +219,7 @@ export class Strokes {
   /** Call this when the document closes. */
   close(): void {
     this.cancel();
-    // It would keep the whole document in memory.
+    // The timer would keep the whole document in memory.
     clearTimeout(this.#restTimer);
     this.#before = undefined;
     this.#reference = undefined;

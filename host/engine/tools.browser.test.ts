@@ -24,7 +24,7 @@ async function paintOf(id = layerId): Promise<Box | undefined> {
   return snapshot.layers.find(({ layer }) => layer.id === id)?.bounds;
 }
 
-/** The strokes of the pen that have ended. Fills are reported as strokes, too. */
+/** Finished strokes of the pen. Fills are reported as strokes, too. */
 const strokes = () =>
   engine.events.filter(({ type, data }) => type === 'strokeEnded' && data['source'] === undefined);
 
@@ -313,7 +313,7 @@ test('a fill can stay away from the edges of its area', async () => {
   expect(await selection.read()).toMatchObject({ left: 70, top: 30, width: 60, height: 40 });
 });
 
-test('flat colours stay inside the lines of another layer, also the second one', async () => {
+test('flat colours stay inside the lines of another layer, not only the first one', async () => {
   const { engine: own } = engine;
   const lines = Uint32Array.from({ length: 200 * 100 }, (_, i) =>
     [60, 61, 120, 121].includes(i % 200) ? 0xff000000 : 0,

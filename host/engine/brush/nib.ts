@@ -104,7 +104,7 @@ export class Nib {
     for (let row = Math.floor(this.top / tileSide); row * tileSide < this.bottom; row++) {
       for (let column = Math.floor(this.left / tileSide); column * tileSide < this.right; column++) {
         const tileIndex = row * plane.columns + column;
-        this.wet?.keepGround(tileIndex);
+        this.wet?.keepOldTile(tileIndex);
         const tile = plane.touch(tileIndex);
         const end = Math.min(this.bottom, (row + 1) * tileSide);
         for (let pixelY = Math.max(this.top, row * tileSide); pixelY < end; pixelY++) {

@@ -8,7 +8,7 @@ export class Random {
     this.state = scatter(seed);
   }
 
-  /** The numbers that follow belong to this dab, however it was reached. */
+  /** Restarts the sequence for a dab, so that the dab gets the same numbers each time. */
   start(dab: number): void {
     this.state = scatter(this.seed ^ Math.imul(dab + 1, 0x9e3779b1));
   }

@@ -143,10 +143,10 @@ describe('a stroke looks the same', () => {
     'whether its points arrive one by one or all at once: %s',
     (_, brush) => {
       const bar = () => draw({ currentSize: 60 }, [point(0, 60), point(200, 60)]);
-      const ground = bar();
+      const before = bar();
       const slow = draw(brush, wave(), { batch: 1, on: bar() });
       const quick = draw(brush, wave(), { batch: 60, on: bar() });
-      expect(slow.data.some((value, index) => value !== ground.data[index])).toBe(true);
+      expect(slow.data.some((value, index) => value !== before.data[index])).toBe(true);
       expect(slow.data.every((value, index) => value === quick.data[index])).toBe(true);
       const mistaken = draw(brush, wave(), { batch: 2, on: bar(), isMistaken: true });
       expect(mistaken.data.every((value, index) => value === quick.data[index])).toBe(true);
@@ -358,10 +358,10 @@ describe('a stroke does not change', () => {
     ['multiply', 3, [128, 255, 0, 255], [100, 100, 0, 255]],
     ['multiply on nothing', 3, [0, 0, 0, 0], [...orange, 255]],
     ['an unknown mode', 99, white, [...orange, 255]],
-  ])('what its blend mode keeps: %s', (_, imgBlend, ground, result) => {
-    expect(
-      at(draw({ currentSize: 60, imgBlend }, [point(100, 100)], { on: page(ground) }), 100, 100),
-    ).toEqual(result);
+  ])('what its blend mode keeps: %s', (_, imgBlend, below, result) => {
+    expect(at(draw({ currentSize: 60, imgBlend }, [point(100, 100)], { on: page(below) }), 100, 100)).toEqual(
+      result,
+    );
   });
 
   test('the document, when it is far outside', () => {

@@ -73,7 +73,7 @@ export class Trail {
     this.reachTip(path);
   }
 
-  /** Large brushes leave a dab only every few pixels. After the last one, a weaker one is exactly at the pen. */
+  /** Adds a weaker dab exactly at the pen, since large brushes leave a dab only every few pixels. */
   private reachTip(path: PenPath): void {
     const part = 1 - (this.next - path.length) / this.gap;
     if (!this.dabs || !(part > 0) || !this.isLine) return;
@@ -83,7 +83,7 @@ export class Trail {
     this.dab(path);
   }
 
-  /** The path is final, so redraws its end with the taper. */
+  /** Redraws the end with its taper. Call this once the path is final. */
   end(path: PenPath): void {
     while (this.marks.length) this.undo();
     this.total = path.length;
@@ -227,7 +227,10 @@ export class Trail {
     return Math.max(0.5, size * this.step * (1 + 0.9 * jitter.step * random.both()));
   }
 
-  /** The path's direction at the next dab. If the path turns back there, this is one of the two, not the middle. */
+  /**
+   * The path's direction at the next dab. If the path turns back there, returns one of its two directions, not their
+   * average.
+   */
   private directionAt({ samples, count }: PenPath, x: number, y: number): number {
     if (count < 2) return 0;
     const [start, end] = [this.next - this.sight, this.next + this.sight];

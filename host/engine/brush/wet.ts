@@ -19,7 +19,7 @@ export class WetPaint {
   private readonly under: Pixels;
   private readonly plane: Plane;
   /** Copies of the layer's old tiles, since the layer changes during the stroke. */
-  private readonly ground: (Uint32Array | undefined)[] = [];
+  private readonly oldTiles: (Uint32Array | undefined)[] = [];
   private readonly color = new Float32Array(4);
 
   constructor(wetness: Wetness, under: Pixels, plane: Plane) {
@@ -59,11 +59,11 @@ export class WetPaint {
     const index = Math.floor(row / tileSide) * plane.columns + Math.floor(column / tileSide);
     const place = (row % tileSide) * tileSide + (column % tileSide);
     const tile = plane.tiles[index];
-    const ground = this.ground[index];
+    const oldTile = this.oldTiles[index];
     const at = (row * under.width + column) * 4;
     const { data } = under;
-    const word = ground
-      ? ground[place]!
+    const word = oldTile
+      ? oldTile[place]!
       : data[at]! | (data[at + 1]! << 8) | (data[at + 2]! << 16) | (data[at + 3]! << 24);
     const alpha = (word >>> 24) / 255;
     const rest = tile ? 1 - tile[place]! : 1;
@@ -75,8 +75,8 @@ export class WetPaint {
   }
 
   /** Call this before a stroke first changes a tile. */
-  keepGround(index: number): void {
-    if (this.ground[index]) return;
+  keepOldTile(index: number): void {
+    if (this.oldTiles[index]) return;
     const { under, plane } = this;
     const words = wordsOf(under);
     const left = (index % plane.columns) * tileSide;
@@ -87,7 +87,7 @@ export class WetPaint {
       const start = (top + row) * under.width + left;
       tile.set(words.subarray(start, start + width), row * tileSide);
     }
-    this.ground[index] = tile;
+    this.oldTiles[index] = tile;
   }
 
   /**

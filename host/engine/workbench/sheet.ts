@@ -20,7 +20,7 @@ interface Sample {
   /** Of each stroke, relative to the brush's own size. */
   readonly sizes?: readonly number[];
   /** Draws bars of colour below the stroke. */
-  readonly hasGround?: boolean;
+  readonly hasBars?: boolean;
 }
 
 const [width, height] = [300, 110];
@@ -194,12 +194,12 @@ const parts: Readonly<Record<string, readonly Sample[]>> = {
       少水: { mixMoisture: 0.1 },
     },
     { ...pen, name: 11006, image: 'blur_50.png', currentSize: 34, ctrPressSize: 0 },
-  ).map((sample) => ({ ...sample, color: [240, 190, 40], hasGround: true })),
+  ).map((sample) => ({ ...sample, color: [240, 190, 40], hasBars: true })),
   混合模式: Object.entries(blends).map(([name, imgBlend]) => ({
     name,
     brush: { ...pen, image: 'blur_70.png', currentSize: 44, ctrPressFlow: 0.5, ctrPressSize: 0, imgBlend },
     color: [200, 120, 60],
-    hasGround: true,
+    hasBars: true,
   })),
   纹理模式: textureBlends.flatMap((name) =>
     [false, true].map((texForEveryNib) => ({
@@ -254,11 +254,11 @@ async function show({
   color = ink,
   strokes = [wave],
   sizes,
-  hasGround,
+  hasBars,
 }: Sample): Promise<HTMLElement> {
   const canvas = Object.assign(document.createElement('canvas'), { width, height });
   const context = canvas.getContext('2d')!;
-  for (const [index, bar] of (hasGround ? ['#d8402f', '#2f62c8', '#f0f0f0', '#1d1d22'] : []).entries()) {
+  for (const [index, bar] of (hasBars ? ['#d8402f', '#2f62c8', '#f0f0f0', '#1d1d22'] : []).entries()) {
     context.fillStyle = bar;
     context.fillRect(20 + index * 60, 0, 60, height);
   }
