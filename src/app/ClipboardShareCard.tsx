@@ -2,14 +2,15 @@ import { MdClose, MdImage } from 'react-icons/md';
 import background from '../assets/clipboard-share.svg';
 import { AppCachedImage } from '../ui/AppImage.tsx';
 import { AvatarImage } from '../ui/Avatar.tsx';
-import { usePage } from '../ui/PageStackView.tsx';
+import type { DialogProps } from '../ui/dialogs.tsx';
 import { adaptiveValue, useLayout } from '../ui/theme.ts';
 import styles from './ClipboardShareCard.module.css';
 import type { SharedContent } from './sharedContent.ts';
 
+type ClipboardShareCardProps = SharedContent & DialogProps<true>;
+
 /** Previews what a copied link leads to. Closes with true if the user wants to open it. */
-export function ClipboardShareCard({ kind, title, imageUrl, name, avatar }: SharedContent) {
-  const page = usePage();
+export function ClipboardShareCard({ kind, title, imageUrl, name, avatar, close }: ClipboardShareCardProps) {
   const avatarSize = adaptiveValue(useLayout(), 36, 44);
   return (
     <div className={styles.place}>
@@ -38,11 +39,11 @@ export function ClipboardShareCard({ kind, title, imageUrl, name, avatar }: Shar
           </div>
         )}
         <p className={styles.title}>{title}</p>
-        <button className={styles.open} onClick={() => page.close(true)}>
+        <button className={styles.open} onClick={() => close(true)}>
           现在打开
         </button>
       </section>
-      <button className={styles.close} aria-label="关闭" onClick={() => page.close()}>
+      <button className={styles.close} aria-label="关闭" onClick={() => close()}>
         <MdClose />
       </button>
     </div>

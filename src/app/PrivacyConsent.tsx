@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { AgreementLink } from '../ui/AgreementLink.tsx';
 import { AppButton } from '../ui/AppButton.tsx';
-import { showDialog } from '../ui/dialogs.tsx';
-import { useLeaveGuard, usePage } from '../ui/PageStackView.tsx';
+import { showDialog, type DialogProps } from '../ui/dialogs.tsx';
+import { useLeaveGuard } from '../ui/PageStackView.tsx';
 import { adaptiveValue, useLayout } from '../ui/theme.ts';
 import styles from './PrivacyConsent.module.css';
 
@@ -10,14 +10,14 @@ import styles from './PrivacyConsent.module.css';
 export async function showPrivacyConsentGate(): Promise<boolean> {
   const options = { isDismissible: false };
   return (
-    (await showDialog(<PrivacyConsentFirstStep />, options)) === true ||
-    (await showDialog(<PrivacyConsentSecondStep />, options)) === true
+    (await showDialog(PrivacyConsentFirstStep, options)) === true ||
+    (await showDialog(PrivacyConsentSecondStep, options)) === true
   );
 }
 
-function PrivacyConsentFirstStep() {
+function PrivacyConsentFirstStep({ close }: DialogProps<boolean>) {
   return (
-    <PrivacyConsentDialog title="个人信息保护提示" agreeText="同意" refuseText="不同意">
+    <PrivacyConsentDialog close={close} title="个人信息保护提示" agreeText="同意" refuseText="不同意">
       <p>
         欢迎使用Zenvo！
         <br />
@@ -36,9 +36,9 @@ function PrivacyConsentFirstStep() {
   );
 }
 
-function PrivacyConsentSecondStep() {
+function PrivacyConsentSecondStep({ close }: DialogProps<boolean>) {
   return (
-    <PrivacyConsentDialog title="温馨提示" agreeText="同意并继续" refuseText="放弃使用">
+    <PrivacyConsentDialog close={close} title="温馨提示" agreeText="同意并继续" refuseText="放弃使用">
       <p>
         如果您不同意
         <Agreements />
@@ -49,7 +49,7 @@ function PrivacyConsentSecondStep() {
   );
 }
 
-interface PrivacyConsentDialogProps {
+interface PrivacyConsentDialogProps extends DialogProps<boolean> {
   readonly title: string;
   readonly agreeText: string;
   readonly refuseText: string;
@@ -57,18 +57,17 @@ interface PrivacyConsentDialogProps {
 }
 
 /** Only its buttons close it. */
-function PrivacyConsentDialog({ title, agreeText, refuseText, children }: PrivacyConsentDialogProps) {
-  const page = usePage();
+function PrivacyConsentDialog({ close, title, agreeText, refuseText, children }: PrivacyConsentDialogProps) {
   const layout = useLayout();
   useLeaveGuard(() => false);
   return (
     <div className={styles.dialog}>
       <h2>{title}</h2>
       <div className={styles.text}>{children}</div>
-      <AppButton height={adaptiveValue(layout, 48, 52)} onTap={() => page.close(true)}>
+      <AppButton height={adaptiveValue(layout, 48, 52)} onTap={() => close(true)}>
         {agreeText}
       </AppButton>
-      <button className={styles.refuse} onClick={() => page.close(false)}>
+      <button className={styles.refuse} onClick={() => close(false)}>
         {refuseText}
       </button>
     </div>

@@ -6,7 +6,7 @@ import { settings } from '../core/settings.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { preferences } from '../core/storage.ts';
 import { wait } from '../core/wait.ts';
-import { showDialog } from '../ui/dialogs.tsx';
+import { showDialog, type DialogProps } from '../ui/dialogs.tsx';
 import { codeLoader } from '../ui/onDemand.tsx';
 import { ClipboardShareCard } from './ClipboardShareCard.tsx';
 import type { SharedKind } from './sharedContent.ts';
@@ -123,7 +123,7 @@ async function offerWhenReady(target: ClipboardLinkTarget): Promise<void> {
     const { loadSharedContent } = await loadCode();
     const content = await loadSharedContent(target);
     if (!isWaiting()) return;
-    const card = <ClipboardShareCard {...content} />;
+    const card = (dialog: DialogProps<true>) => <ClipboardShareCard {...content} {...dialog} />;
     isWanted = (await showDialog(card, { barrier: '#00000099' })) === true;
   }
   void rememberDismissedClipboardUrl(target.url);

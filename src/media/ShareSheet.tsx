@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react';
 import {
   MdBlock,
   MdDeleteOutline,
@@ -16,7 +15,6 @@ import qzoneIcon from '../assets/share-qzone.svg';
 import { showSheet } from '../ui/dialogs.tsx';
 import { showIconToast, showOverlayToast } from '../ui/notices.tsx';
 import { onDemand } from '../ui/onDemand.tsx';
-import { usePage } from '../ui/PageStackView.tsx';
 import { copyShareLink, shareText, shareToQQ, shareToWeChat } from './sharing.ts';
 import type { SharePosterData } from './poster.ts';
 import type { ShareContent } from './shareContent.ts';
@@ -39,61 +37,48 @@ interface ShareSheetOptions {
 }
 
 /** Offers ways to share something, and other actions. */
-export async function showShareSheet(options: ShareSheetOptions): Promise<void> {
-  const run = (await showSheet(<ShareSheet {...options} />)) as (() => unknown) | undefined;
-  await run?.();
-}
-
-function ShareSheet({ content, poster, editLabel = '编辑', ...actions }: ShareSheetOptions) {
-  const { onEdit, onDelete, onReport, onBlock, onUnblock } = actions;
-  return (
-    <Sheet title="分享到">
-      <div className={styles.row}>
-        <Entry icon={momentsIcon} label="朋友圈" onTap={() => shareToWeChat('timeline', content)} />
-        <Entry icon={wechatIcon} label="微信好友" onTap={() => shareToWeChat('session', content)} />
-        <Entry icon={qqIcon} label="QQ好友" onTap={() => shareToQQ(0, content)} />
-        <Entry icon={qzoneIcon} label="QQ空间" onTap={() => shareToQQ(1, content)} />
-      </div>
-      <div className={styles.row}>
-        <Entry icon={<MdLink />} label="复制链接" onTap={() => copyLink(content)} />
-        {poster && <Entry icon={<MdImage />} label="生成分享图" onTap={() => showPoster(poster)} />}
-        {onEdit && <Entry icon={<MdEdit />} label={editLabel} onTap={onEdit} />}
-        {onDelete && <Entry icon={<MdDeleteOutline />} label="删除" onTap={onDelete} />}
-        {onReport && <Entry icon={<MdOutlineFlag />} label="举报" onTap={onReport} />}
-        {onBlock && <Entry icon={<MdBlock />} label="拉黑" onTap={onBlock} />}
-        {onUnblock && <Entry icon={<MdOutlinePersonAddAlt />} label="解除拉黑" onTap={onUnblock} />}
-        <Entry icon={<MdMoreHoriz />} label="更多" onTap={() => shareText(content)} />
-      </div>
-    </Sheet>
+export function showShareSheet(options: ShareSheetOptions): Promise<void> {
+  const { content, poster, editLabel = '编辑', onEdit, onDelete, onReport, onBlock, onUnblock } = options;
+  return showEntrySheet(
+    '分享到',
+    [
+      { icon: momentsIcon, label: '朋友圈', onTap: () => shareToWeChat('timeline', content) },
+      { icon: wechatIcon, label: '微信好友', onTap: () => shareToWeChat('session', content) },
+      { icon: qqIcon, label: 'QQ好友', onTap: () => shareToQQ(0, content) },
+      { icon: qzoneIcon, label: 'QQ空间', onTap: () => shareToQQ(1, content) },
+    ],
+    [
+      { icon: <MdLink />, label: '复制链接', onTap: () => copyLink(content) },
+      poster && { icon: <MdImage />, label: '生成分享图', onTap: () => showPoster(poster) },
+      onEdit && { icon: <MdEdit />, label: editLabel, onTap: onEdit },
+      onDelete && { icon: <MdDeleteOutline />, label: '删除', onTap: onDelete },
+      onReport && { icon: <MdOutlineFlag />, label: '举报', onTap: onReport },
+      onBlock && { icon: <MdBlock />, label: '拉黑', onTap: onBlock },
+      onUnblock && { icon: <MdOutlinePersonAddAlt />, label: '解除拉黑', onTap: onUnblock },
+      { icon: <MdMoreHoriz />, label: '更多', onTap: () => shareText(content) },
+    ],
   );
 }
 
-/** The same kind of sheet with any other actions. */
-export async function showEntrySheet(title: string, entries: readonly ShareEntryProps[]): Promise<void> {
-  const run = (await showSheet(
-    <Sheet title={title}>
-      <div className={styles.row}>
-        {entries.map((entry) => (
-          <Entry key={entry.label} {...entry} />
-        ))}
-      </div>
-    </Sheet>,
-  )) as (() => unknown) | undefined;
+/** The same kind of sheet with any other actions. Closes before it runs the chosen one. */
+export async function showEntrySheet(
+  title: string,
+  ...rows: readonly (readonly (ShareEntryProps | undefined)[])[]
+): Promise<void> {
+  const run = await showSheet<() => unknown>(({ close }) => (
+    <div className={styles.sheet}>
+      <div className={styles.handle} />
+      <h2 className={styles.title}>{title}</h2>
+      {rows.map((row, index) => (
+        <div key={index} className={styles.row}>
+          {row.map(
+            (entry) => entry && <ShareEntry key={entry.label} {...entry} onTap={() => close(entry.onTap)} />,
+          )}
+        </div>
+      ))}
+    </div>
+  ));
   await run?.();
-}
-
-const Sheet = ({ title, children }: { readonly title: string; readonly children: ReactNode }) => (
-  <div className={styles.sheet}>
-    <div className={styles.handle} />
-    <h2 className={styles.title}>{title}</h2>
-    {children}
-  </div>
-);
-
-/** Closes the sheet before it runs the action. */
-function Entry({ icon, label, onTap }: ShareEntryProps) {
-  const page = usePage();
-  return <ShareEntry icon={icon} label={label} onTap={() => page.close(onTap)} />;
 }
 
 async function copyLink(content: ShareContent): Promise<void> {

@@ -1,8 +1,7 @@
 import type { ReactNode } from 'react';
 import { MdCheck } from 'react-icons/md';
 import styles from './ChoiceSheet.module.css';
-import { showPopover, showSheet } from './dialogs.tsx';
-import { usePage } from './PageStackView.tsx';
+import { showPopover, showSheet, type DialogProps } from './dialogs.tsx';
 import { currentLayout } from './theme.ts';
 
 export interface Choice<T> {
@@ -24,24 +23,23 @@ export async function showChoices<T>(
   choices: readonly Choice<T>[],
   anchor?: Element,
 ): Promise<T | undefined> {
-  const choice = await (anchor && currentLayout().isExpanded
-    ? showPopover(<ChoiceSheet title={title} choices={choices} isBeside />, anchor, {
-        barrier: 'transparent',
-      })
-    : showSheet(<ChoiceSheet title={title} choices={choices} />));
-  return (choice as Choice<T> | undefined)?.value;
+  const isBeside = anchor !== undefined && currentLayout().isExpanded;
+  const sheet = (dialog: DialogProps<Choice<T>>) => (
+    <ChoiceSheet title={title} choices={choices} isBeside={isBeside} {...dialog} />
+  );
+  const choice = await (isBeside ? showPopover(sheet, anchor, { barrier: 'transparent' }) : showSheet(sheet));
+  return choice?.value;
 }
 
-interface ChoiceSheetProps {
+interface ChoiceSheetProps<T> extends DialogProps<Choice<T>> {
   readonly title: string;
-  readonly choices: readonly Choice<unknown>[];
-  readonly isBeside?: boolean;
+  readonly choices: readonly Choice<T>[];
+  readonly isBeside: boolean;
 }
 
-function ChoiceSheet({ title, choices, isBeside }: ChoiceSheetProps) {
-  const page = usePage();
+function ChoiceSheet<T>({ title, choices, isBeside, close }: ChoiceSheetProps<T>) {
   return (
-    <div className={styles.sheet} data-beside={isBeside}>
+    <div className={styles.sheet} data-beside={isBeside || undefined}>
       <h2>{title}</h2>
       <div className={styles.list}>
         {choices.map((choice) => (
@@ -49,7 +47,7 @@ function ChoiceSheet({ title, choices, isBeside }: ChoiceSheetProps) {
             key={choice.label}
             aria-pressed={choice.isSelected}
             data-apart={choice.startsGroup || undefined}
-            onClick={() => page.close(choice)}
+            onClick={() => close(choice)}
           >
             {choice.icon}
             <span>

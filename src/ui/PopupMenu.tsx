@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
-import { showPopover } from './dialogs.tsx';
-import { usePage } from './PageStackView.tsx';
+import { showPopover, type DialogProps } from './dialogs.tsx';
 import styles from './PopupMenu.module.css';
 
 interface MenuChoice {
@@ -17,24 +16,22 @@ export async function showPopupMenu(
   title: string,
   choices: readonly MenuChoice[],
 ): Promise<void> {
-  const choice = await showPopover(<PopupMenu title={title} choices={choices} />, anchor, {
-    barrier: '#00000014',
-  });
-  await (choice as MenuChoice | undefined)?.act();
+  const menu = (dialog: DialogProps<MenuChoice>) => <PopupMenu title={title} choices={choices} {...dialog} />;
+  const choice = await showPopover(menu, anchor, { barrier: '#00000014' });
+  await choice?.act();
 }
 
-interface PopupMenuProps {
+interface PopupMenuProps extends DialogProps<MenuChoice> {
   readonly title: string;
   readonly choices: readonly MenuChoice[];
 }
 
-function PopupMenu({ title, choices }: PopupMenuProps) {
-  const page = usePage();
+function PopupMenu({ title, choices, close }: PopupMenuProps) {
   return (
     <div className={styles.menu}>
       <h3>{title}</h3>
       {choices.map((choice, index) => (
-        <button key={index} data-danger={choice.isDanger || undefined} onClick={() => page.close(choice)}>
+        <button key={index} data-danger={choice.isDanger || undefined} onClick={() => close(choice)}>
           <span>{choice.label}</span>
           {choice.icon}
         </button>

@@ -4,7 +4,6 @@ import { render } from 'vitest-browser-react';
 import { pages } from '../core/navigation.ts';
 import { AppScreen } from './AppScreen.tsx';
 import { showConfirmDialog, showDialog, showUploadSourceSheet } from './dialogs.tsx';
-import { usePage } from './PageStackView.tsx';
 import { doubleTap } from './testTouch.ts';
 import './theme.css';
 
@@ -79,11 +78,9 @@ test.for(doubleTaps)(
 test('a double tap does nothing on the page below if the dialog closes asynchronously', async () => {
   const tap = vi.fn();
   pages.push({ content: <button style={{ position: 'fixed', inset: 0 }} onClick={tap} /> });
-  const Saving = () => {
-    const page = usePage();
-    return <button onClick={() => void Promise.resolve().then(() => page.close(true))}>保存</button>;
-  };
-  const answered = showDialog(<Saving />);
+  const answered = showDialog<true>(({ close }) => (
+    <button onClick={() => void Promise.resolve().then(() => close(true))}>保存</button>
+  ));
   await button('保存').dblClick();
   await expect(answered).resolves.toBe(true);
   expect(tap).not.toHaveBeenCalled();

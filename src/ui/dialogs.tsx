@@ -8,7 +8,6 @@ import { DialogFrame, type DialogLook, type DialogPlace } from './DialogFrame.ts
 import styles from './dialogs.module.css';
 import { showOverlayToast } from './notices.tsx';
 import { PageBoundary } from './PageBoundary.tsx';
-import { usePage } from './PageStackView.tsx';
 import { adaptiveValue, useLayout } from './theme.ts';
 
 interface DialogOptions extends DialogLook {
@@ -20,27 +19,34 @@ const sheetMotion: Motion = { kind: 'rise', in: 300, out: 200 };
 const drawerMotion: Motion = { kind: 'drawer', in: 250, out: 200 };
 const popoverMotion: Motion = { kind: 'pop', in: 160, out: 120 };
 
-/** Shows a dialog on top of all pages. Resolves to the value that its content passes to `usePage().close(value)`. */
-export function showDialog(content: ReactNode, options: DialogOptions = {}): Promise<unknown> {
+export interface DialogProps<Answer> {
+  readonly close: (answer?: Answer) => void;
+}
+
+/** A dialog that answers something is a component, so that it gets `close`. */
+type Content<Answer> = ReactNode | ((props: DialogProps<Answer>) => ReactNode);
+
+/** Shows a dialog on top of all pages. Resolves to the answer, or to undefined if the user closes it without one. */
+export function showDialog<Answer = undefined>(content: Content<Answer>, options: DialogOptions = {}) {
   return open('centre', content, { motion: dialogMotion, ...options });
 }
 
 /** Like `showDialog`, for a sheet at the bottom of the screen. */
-export function showSheet(content: ReactNode, options: DialogOptions = {}): Promise<unknown> {
+export function showSheet<Answer = undefined>(content: Content<Answer>, options: DialogOptions = {}) {
   return open('bottom', content, { motion: sheetMotion, ...options });
 }
 
 /** Like `showDialog`, for a drawer on the right. */
-export function showDrawer(content: ReactNode): Promise<unknown> {
+export function showDrawer<Answer = undefined>(content: Content<Answer>) {
   return open('right', content, { motion: drawerMotion, barrier: '#00000066' });
 }
 
 /** Like `showDialog`, for a small popover below or above the anchor. */
-export function showPopover(
-  content: ReactNode,
+export function showPopover<Answer = undefined>(
+  content: Content<Answer>,
   anchor: Element,
   options: DialogOptions = {},
-): Promise<unknown> {
+) {
   const anchorBox = anchor.getBoundingClientRect();
   return open('beside', content, { motion: popoverMotion, anchorBox, ...options });
 }
@@ -50,15 +56,16 @@ interface FrameOptions extends DialogOptions {
   readonly anchorBox?: DOMRect;
 }
 
-function open(place: DialogPlace, content: ReactNode, { motion, ...look }: FrameOptions) {
+function open<Answer>(place: DialogPlace, Content: Content<Answer>, { motion, ...look }: FrameOptions) {
   const frame = (
     <PageBoundary>
       <DialogFrame place={place} {...look}>
-        {content}
+        {typeof Content === 'function' ? <Content close={(answer) => page.close(answer)} /> : Content}
       </DialogFrame>
     </PageBoundary>
   );
-  return pages.push({ content: frame, isOpaque: false, motion }).result;
+  const page = pages.push({ content: frame, isOpaque: false, motion });
+  return page.result as Promise<Answer | undefined>;
 }
 
 export interface ConfirmOptions {
@@ -96,14 +103,14 @@ export interface ConfirmOptions {
 
 /** Resolves to true if confirmed, false if cancelled, and undefined if the dialog closed in another way. */
 export async function showConfirmDialog(options: ConfirmOptions): Promise<boolean | undefined> {
-  const answer = await showDialog(<ConfirmDialogBody {...options} />, {
+  const answer = await showDialog<boolean>((dialog) => <ConfirmDialogBody {...options} {...dialog} />, {
     isDismissible: options.barrierDismissible ?? true,
     isBackDismissible: options.backDismissible ?? true,
   });
   if (options.waitForClose) await wait(dialogMotion.out);
   if (answer === true) options.onConfirm?.();
   if (answer === false) options.onCancel?.();
-  return answer as boolean | undefined;
+  return answer;
 }
 
 /** Nobody reads a question faster. */
@@ -125,8 +132,8 @@ function ConfirmDialogBody({
   maxWidth = 300,
   verticalButtons = false,
   opensByItself = false,
-}: ConfirmOptions) {
-  const page = usePage();
+  close,
+}: ConfirmOptions & DialogProps<boolean>) {
   const shownAt = useRef(Infinity);
   useEffect(() => {
     // On a busy device, the dialog appears long after it was opened.
@@ -137,12 +144,12 @@ function ConfirmDialogBody({
     if (opensByItself && event.timeStamp - shownAt.current < readingMs) event.stopPropagation();
   };
   const height = adaptiveValue(useLayout(), 44, 50);
-  const close = () => {
+  const closeUnanswered = () => {
     onClose?.();
-    page.close();
+    close();
   };
   const cancel = showCancel && (
-    <AppButton type={cancelButtonType} height={height} onTap={() => page.close(false)}>
+    <AppButton type={cancelButtonType} height={height} onTap={() => close(false)}>
       {cancelText}
     </AppButton>
   );
@@ -154,13 +161,13 @@ function ConfirmDialogBody({
         <div className={styles.content}>{contentView}</div>
         <div className={styles.buttons} data-vertical={verticalButtons || undefined}>
           {!verticalButtons && cancel}
-          <AppButton type={isDanger ? 'danger' : 'primary'} height={height} onTap={() => page.close(true)}>
+          <AppButton type={isDanger ? 'danger' : 'primary'} height={height} onTap={() => close(true)}>
             {confirmText}
           </AppButton>
           {verticalButtons && cancel}
         </div>
         {closeText !== undefined && (
-          <AppButton type="text" height={36} fontSize={14} onTap={close}>
+          <AppButton type="text" height={36} fontSize={14} onTap={closeUnanswered}>
             {closeText}
           </AppButton>
         )}
@@ -182,17 +189,16 @@ const longestName = 50;
 
 /** Asks for a new name. Resolves to undefined if the name hasn't changed. */
 export async function showNameDialog(options: NameOptions): Promise<string | undefined> {
-  const name = (await showDialog(<NameDialogBody {...options} />)) as string | undefined;
+  const name = await showDialog<string>((dialog) => <NameDialogBody {...options} {...dialog} />);
   return name === options.name ? undefined : name;
 }
 
-function NameDialogBody({ title, hint, name, emptyMessage }: NameOptions) {
-  const page = usePage();
+function NameDialogBody({ title, hint, name, emptyMessage, close }: NameOptions & DialogProps<string>) {
   const height = adaptiveValue(useLayout(), 44, 50);
   const [text, setText] = useState(name);
   const confirm = () => {
     const given = text.trim();
-    if (given) page.close(given);
+    if (given) close(given);
     else showOverlayToast(emptyMessage);
   };
   return (
@@ -212,7 +218,7 @@ function NameDialogBody({ title, hint, name, emptyMessage }: NameOptions) {
           onChange={({ target }) => setText(target.value)}
         />
         <div className={styles.buttons}>
-          <AppButton type="outline" height={height} onTap={() => page.close()}>
+          <AppButton type="outline" height={height} onTap={() => close()}>
             取消
           </AppButton>
           <AppButton height={height} submits onTap={confirm}>
@@ -233,19 +239,15 @@ interface UploadSources {
 
 /** Asks where a picture should come from, closes, and calls that source. Resolves to whether one was chosen. */
 export async function showUploadSourceSheet(sources: UploadSources): Promise<boolean> {
-  const choose = (await showSheet(<UploadSourceSheet {...sources} />)) as (() => unknown) | undefined;
+  const { onStudio, onAlbum, onGenerate } = sources;
+  const choose = await showSheet<() => unknown>(({ close }) => (
+    <div className={styles.sources}>
+      <button onClick={() => close(onStudio)}>从工作室上传</button>
+      <button onClick={() => close(onAlbum)}>从相册上传</button>
+      {onGenerate && <button onClick={() => close(onGenerate)}>由AI生成</button>}
+      <button onClick={() => close()}>取消</button>
+    </div>
+  ));
   choose?.();
   return choose !== undefined;
-}
-
-function UploadSourceSheet({ onStudio, onAlbum, onGenerate }: UploadSources) {
-  const page = usePage();
-  return (
-    <div className={styles.sources}>
-      <button onClick={() => page.close(onStudio)}>从工作室上传</button>
-      <button onClick={() => page.close(onAlbum)}>从相册上传</button>
-      {onGenerate && <button onClick={() => page.close(onGenerate)}>由AI生成</button>}
-      <button onClick={() => page.close()}>取消</button>
-    </div>
-  );
 }

@@ -1,17 +1,15 @@
 import picture from '../../assets/dialog-agreement.svg';
 import { AgreementLink } from '../../ui/AgreementLink.tsx';
 import { AppButton } from '../../ui/AppButton.tsx';
-import { showDialog } from '../../ui/dialogs.tsx';
-import { usePage } from '../../ui/PageStackView.tsx';
+import { showDialog, type DialogProps } from '../../ui/dialogs.tsx';
 import styles from './LoginAgreementDialog.module.css';
 
 /** Asks the user to accept the terms before signing in. Resolves to whether they do. */
 export async function showLoginAgreementDialog(): Promise<boolean> {
-  return (await showDialog(<LoginAgreementDialog />, { isDismissible: false })) === true;
+  return (await showDialog(LoginAgreementDialog, { isDismissible: false })) === true;
 }
 
-function LoginAgreementDialog() {
-  const page = usePage();
+function LoginAgreementDialog({ close }: DialogProps<boolean>) {
   return (
     <div className={styles.dialog}>
       <img src={picture} alt="" />
@@ -27,10 +25,10 @@ function LoginAgreementDialog() {
         </AgreementLink>
         。协议中约定了我们基于提供服务目的所必要采集的信息、使用限制及免责条款。在您确认同意协议条款后可使用平台提供服务。
       </p>
-      <AppButton height={48} onTap={() => page.close(true)}>
+      <AppButton height={48} onTap={() => close(true)}>
         同意并进入
       </AppButton>
-      <button className={styles.refuse} onClick={() => page.close(false)}>
+      <button className={styles.refuse} onClick={() => close(false)}>
         不同意
       </button>
     </div>

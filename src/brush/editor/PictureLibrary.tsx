@@ -2,14 +2,14 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { MdAddPhotoAlternate, MdClose } from 'react-icons/md';
 import type { BrushPictures } from '../../core/host/drawingPage/brushes.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
+import type { DialogProps } from '../../ui/dialogs.tsx';
 import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
-import { usePage } from '../../ui/PageStackView.tsx';
 import styles from './PictureLibrary.module.css';
 
 /** `clear` means no texture. */
 export type PictureChoice = { readonly assetPath: string } | 'clear';
 
-interface PictureLibraryProps {
+interface PictureLibraryProps extends DialogProps<PictureChoice> {
   readonly kind: 'shape' | 'texture';
   readonly load: () => Promise<BrushPictures>;
   /** Lets the user add a picture. Resolves to whether the brush uses it now. */
@@ -17,8 +17,7 @@ interface PictureLibraryProps {
 }
 
 /** Offers pictures for a brush's head or texture. Closes with the choice. */
-export function PictureLibrary({ kind, load, onAdd }: PictureLibraryProps) {
-  const page = usePage();
+export function PictureLibrary({ kind, load, onAdd, close }: PictureLibraryProps) {
   const [pictures, setPictures] = useState<BrushPictures>();
   const [hasFailed, setHasFailed] = useState(false);
   const [attempt, setAttempt] = useState(1);
@@ -30,14 +29,13 @@ export function PictureLibrary({ kind, load, onAdd }: PictureLibraryProps) {
     setHasFailed(false);
     setAttempt(attempt + 1);
   };
-  const choose = (choice: PictureChoice) => page.close(choice);
   const add = async () => {
-    if (await onAdd()) page.close();
+    if (await onAdd()) close();
   };
   return (
     <section className={styles.library}>
       <header>
-        <button aria-label="关闭" onClick={() => page.close()}>
+        <button aria-label="关闭" onClick={() => close()}>
           <MdClose />
         </button>
         <h2>{kind === 'shape' ? '图形库' : '纹理库'}</h2>
@@ -54,7 +52,7 @@ export function PictureLibrary({ kind, load, onAdd }: PictureLibraryProps) {
       {pictures && (
         <div className={styles.pictures}>
           {pictures.includeClear && (
-            <button aria-pressed={pictures.selectedClear} onClick={() => choose('clear')}>
+            <button aria-pressed={pictures.selectedClear} onClick={() => close('clear')}>
               无纹理
             </button>
           )}
@@ -63,7 +61,7 @@ export function PictureLibrary({ kind, load, onAdd }: PictureLibraryProps) {
               key={assetPath}
               aria-label={`图片 ${i + 1}`}
               aria-pressed={assetPath === pictures.selectedAssetPath}
-              onClick={() => choose({ assetPath })}
+              onClick={() => close({ assetPath })}
             >
               <AppCachedImage
                 url={thumbPath}

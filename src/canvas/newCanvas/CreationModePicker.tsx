@@ -3,8 +3,7 @@ import { MdClose } from 'react-icons/md';
 import atmosphereCover from '../../assets/mode-atmosphere.svg';
 import mangaCover from '../../assets/mode-manga.svg';
 import { AppButton } from '../../ui/AppButton.tsx';
-import { showDialog } from '../../ui/dialogs.tsx';
-import { usePage } from '../../ui/PageStackView.tsx';
+import { showDialog, type DialogProps } from '../../ui/dialogs.tsx';
 import styles from './CreationModePicker.module.css';
 
 /** Stored with the canvas. It decides how the AI panel starts. */
@@ -21,21 +20,19 @@ export function fetchModePictures(): void {
 }
 
 /** Resolves to undefined if the user closes the picker. */
-export async function showCreationModePicker(): Promise<CreationMode | undefined> {
-  const answer = await showDialog(<CreationModePicker />, {
+export function showCreationModePicker(): Promise<CreationMode | undefined> {
+  return showDialog(CreationModePicker, {
     barrier: '#00000073',
     motion: { kind: 'pop', in: 220, out: 220 },
   });
-  return answer as CreationMode | undefined;
 }
 
-function CreationModePicker() {
-  const page = usePage();
+function CreationModePicker({ close }: DialogProps<CreationMode>) {
   const [selected, select] = useState<CreationMode>('manga_assistant');
   return (
     <div className={styles.picker}>
       <h2>创作模式</h2>
-      <button className={styles.close} aria-label="关闭创作模式" onClick={() => page.close()}>
+      <button className={styles.close} aria-label="关闭创作模式" onClick={() => close()}>
         <MdClose />
       </button>
       <div className={styles.modes}>
@@ -51,7 +48,7 @@ function CreationModePicker() {
         })}
       </div>
       <div className={styles.confirm}>
-        <AppButton type="gradient" onTap={() => page.close(selected)}>
+        <AppButton type="gradient" onTap={() => close(selected)}>
           开始创作
         </AppButton>
       </div>

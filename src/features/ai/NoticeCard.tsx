@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { MdBolt, MdClose, MdErrorOutline } from 'react-icons/md';
-import { showDialog } from '../../ui/dialogs.tsx';
-import { usePage } from '../../ui/PageStackView.tsx';
+import { showDialog, type DialogProps } from '../../ui/dialogs.tsx';
 import styles from './NoticeCard.module.css';
 
 interface NoticeAction {
@@ -65,11 +64,9 @@ export function FailureCard({ message, onClose }: FailureCardProps) {
  * Asks whether realtime drawing should abort the current run or wait for it. Resolves to `undefined` if the user
  * cancels.
  */
-export const askWhenToSwitch = () =>
-  showDialog(<SwitchCard />, { barrier: '#00000099' }) as Promise<'now' | 'afterwards' | undefined>;
+export const askWhenToSwitch = () => showDialog(SwitchCard, { barrier: '#00000099' });
 
-function SwitchCard() {
-  const page = usePage();
+function SwitchCard({ close }: DialogProps<'now' | 'afterwards'>) {
   return (
     <NoticeCard
       title="正在启动实时绘制"
@@ -77,10 +74,10 @@ function SwitchCard() {
       icon={<MdBolt />}
       color="var(--accent)"
       actions={[
-        { label: '中止任务并切换', isPrimary: true, act: () => page.close('now') },
-        { label: '任务完成后切换', act: () => page.close('afterwards') },
+        { label: '中止任务并切换', isPrimary: true, act: () => close('now') },
+        { label: '任务完成后切换', act: () => close('afterwards') },
       ]}
-      onClose={() => page.close()}
+      onClose={() => close()}
     />
   );
 }

@@ -7,12 +7,11 @@ import { container } from '../../core/state.ts';
 import { wait } from '../../core/wait.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { copyText } from '../../ui/copyText.ts';
-import { showConfirmDialog, showDrawer } from '../../ui/dialogs.tsx';
+import { showConfirmDialog, showDrawer, type DialogProps } from '../../ui/dialogs.tsx';
 import { useValue } from '../../ui/hooks.ts';
 import { MenuCard, MenuList, MenuRow } from '../../ui/MenuList.tsx';
 import { LoadingSpinner } from '../../ui/LoadingSpinner.tsx';
 import { showCacheClearedToast, showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
-import { usePage } from '../../ui/PageStackView.tsx';
 import { submit } from '../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { authControllerProvider } from '../../account/session/authController.ts';
@@ -20,7 +19,7 @@ import styles from './SettingsDrawer.module.css';
 
 /** Resolves to whether the user wants to sign out. */
 export async function showSettingsDrawer(): Promise<boolean> {
-  return (await showDrawer(<SettingsDrawer />)) === true;
+  return (await showDrawer(SettingsDrawer)) === true;
 }
 
 const entries = [
@@ -32,15 +31,14 @@ const entries = [
   ['关于我们', '/about'],
 ] as const;
 
-function SettingsDrawer() {
-  const page = usePage();
+function SettingsDrawer({ close }: DialogProps<true>) {
   const layout = useLayout();
   const open = (location: string) => {
-    page.close();
+    close();
     void openLocation(location);
   };
   const signOut = async () => {
-    if (await confirmSignOut()) page.close(true);
+    if (await confirmSignOut()) close(true);
   };
   return (
     <section className={styles.drawer}>

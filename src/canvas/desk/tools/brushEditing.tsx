@@ -15,7 +15,13 @@ import type { EditedBrush, OpenedBrush } from '../../../core/host/drawingPage/br
 import { AppLogger } from '../../../core/log.ts';
 import type { Pixels } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
-import { showConfirmDialog, showDialog, showDrawer, showSheet } from '../../../ui/dialogs.tsx';
+import {
+  showConfirmDialog,
+  showDialog,
+  showDrawer,
+  showSheet,
+  type DialogProps,
+} from '../../../ui/dialogs.tsx';
 import { panelsAreSheets } from '../../../ui/FloatingPanel.tsx';
 import { useLeaveGuard, usePage } from '../../../ui/PageStackView.tsx';
 import { Refusal, submit } from '../../../ui/submit.ts';
@@ -41,16 +47,16 @@ export async function editBrush(
   });
   if (!opened) return;
   const show = panelsAreSheets(currentLayout()) ? showSheet : showDrawer;
-  const isFinished = await show(<Editing drawing={drawing} opened={opened} />);
-  if (isFinished !== true) await app.ask('cancelBrushPropertyEditor', { drawMode }).catch(() => undefined);
+  const isFinished = await show<true>((dialog) => <Editing drawing={drawing} opened={opened} {...dialog} />);
+  if (!isFinished) await app.ask('cancelBrushPropertyEditor', { drawMode }).catch(() => undefined);
 }
 
-interface EditingProps {
+interface EditingProps extends DialogProps<true> {
   readonly drawing: Drawing;
   readonly opened: OpenedBrush;
 }
 
-function Editing({ drawing, opened }: EditingProps) {
+function Editing({ drawing, opened, close }: EditingProps) {
   const { app, brushes } = drawing;
   const page = usePage();
   const [brush, setBrush] = useState(() => readBrush(opened.properties));
@@ -98,8 +104,9 @@ function Editing({ drawing, opened }: EditingProps) {
       return isDone === true;
     };
     const add = () => apply(app.ask('pickBrushLibraryImage', { kind }, { timeout: Infinity }));
-    const library = <PictureLibrary kind={kind} load={load} onAdd={add} />;
-    const choice = (await showDialog(library)) as PictureChoice | undefined;
+    const choice = await showDialog<PictureChoice>((dialog) => (
+      <PictureLibrary kind={kind} load={load} onAdd={add} {...dialog} />
+    ));
     if (!choice) return;
     const chosen =
       choice === 'clear' ? ({ mode: 'clear' } as const) : ({ mode: 'asset', ...choice } as const);
@@ -112,7 +119,7 @@ function Editing({ drawing, opened }: EditingProps) {
       const answer = await app.ask('finishBrushPropertyEditor', { displayName: title, drawMode });
       if (answer.ok) {
         container.controller(brushes).show('brush', answer, answer.payload);
-        page.close(true);
+        close(true);
       } else setProblem(answer.error ?? '笔刷未能保存，请重试');
     });
   };

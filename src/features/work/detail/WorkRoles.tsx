@@ -22,7 +22,7 @@ import type { Work } from '../../../community/works/works.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
-import { showDialog } from '../../../ui/dialogs.tsx';
+import { showDialog, type DialogProps } from '../../../ui/dialogs.tsx';
 import { usePage } from '../../../ui/PageStackView.tsx';
 import { adaptiveValue, useLayout } from '../../../ui/theme.ts';
 import styles from './WorkRoles.module.css';
@@ -41,15 +41,18 @@ export function WorkRoleAvatarEntry({ work }: { readonly work: Work }) {
 
   const open = async () => {
     if (!(await requireLogin()) || !page.isOpen) return;
-    const role = (await showDialog(
-      <WorkRoleCardDialog
-        workId={work.id}
-        roles={roles}
-        initialIndex={Math.min(lastShown.current, roles.length - 1)}
-        onShow={(index) => (lastShown.current = index)}
-      />,
+    const role = await showDialog<RoleListItem>(
+      (dialog) => (
+        <WorkRoleCardDialog
+          workId={work.id}
+          roles={roles}
+          initialIndex={Math.min(lastShown.current, roles.length - 1)}
+          onShow={(index) => (lastShown.current = index)}
+          {...dialog}
+        />
+      ),
       { barrier: '#111111c2', isDismissible: false },
-    )) as RoleListItem | undefined;
+    );
     if (role && page.isOpen) await openRoleDetail(role.roleId, role);
   };
   return (
@@ -81,7 +84,7 @@ export function WorkRoleAvatarEntry({ work }: { readonly work: Work }) {
   );
 }
 
-interface WorkRoleCardDialogProps {
+interface WorkRoleCardDialogProps extends DialogProps<RoleListItem> {
   readonly workId: number;
   readonly roles: readonly RoleListItem[];
   readonly initialIndex: number;
@@ -95,7 +98,7 @@ const seenAfterMs = 1000;
 const swipeDistance = 44;
 
 /** A deck of role cards. Closes with the tapped role. */
-function WorkRoleCardDialog({ workId, roles, initialIndex, onShow }: WorkRoleCardDialogProps) {
+function WorkRoleCardDialog({ workId, roles, initialIndex, onShow, close }: WorkRoleCardDialogProps) {
   const page = usePage();
   const [index, setIndex] = useState(initialIndex);
   const role = roles[index]!;
@@ -129,7 +132,7 @@ function WorkRoleCardDialog({ workId, roles, initialIndex, onShow }: WorkRoleCar
   });
   const choose = () => {
     TrackingService.track('role_card_click', { ...about, role_id: role.roleId, position: index });
-    page.close(role);
+    close(role);
   };
   return (
     <div className={styles.dialog}>
