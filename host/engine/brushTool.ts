@@ -4,7 +4,8 @@ import { prepareImages } from './brush/stroke.ts';
 import { loadBrushImages } from './brushImages.ts';
 import type { EngineState } from './engineState.ts';
 import type { Pixels, Size } from '../../src/core/pixels/geometry.ts';
-import type { BrushChoice, Color } from '../../src/core/drawing/engine.ts';
+import type { Rgb } from '../../src/core/color.ts';
+import type { BrushChoice } from '../../src/core/drawing/engine.ts';
 import type { Pen } from './strokes.ts';
 
 const ink = [17, 17, 17] as const;
@@ -54,7 +55,7 @@ export class BrushTool {
     return { ...pen, brush: { ...pen.brush, size: Math.max(3, Math.min(wanted, height * 0.4)) } };
   }
 
-  setColor(color: Color): void {
+  setColor(color: Rgb): void {
     this.#state.strokes.color = color;
   }
 }

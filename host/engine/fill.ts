@@ -1,3 +1,4 @@
+import type { Rgb } from '../../src/core/color.ts';
 import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 import { selectionBounds, type Selection } from './selection.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
@@ -59,7 +60,7 @@ export function findArea(
 }
 
 export interface PaintOptions {
-  readonly color: readonly [red: number, green: number, blue: number];
+  readonly color: Rgb;
   readonly selection: Selection | undefined;
   readonly keepsAlpha: boolean;
   /** Set if the area's edges are marked. */

@@ -1,4 +1,4 @@
-import type { Color } from '../../src/core/drawing/engine.ts';
+import type { Rgb } from '../../src/core/color.ts';
 import { layerBlends } from '../../src/core/pixels/blend.ts';
 import { Compositor } from '../../src/core/pixels/compositor.ts';
 import type { Rect } from '../../src/core/pixels/geometry.ts';
@@ -9,7 +9,7 @@ import { darknessAt, findArea, reach, type Edges } from './fill.ts';
 import { selectionBounds, type Selection } from './selection.ts';
 
 export interface FillOptions {
-  readonly color: Color;
+  readonly color: Rgb;
   /** The maximum difference per colour channel. */
   readonly tolerance: number;
   /** Grows the area by this many pixels. Negative values shrink it. */

@@ -1,5 +1,5 @@
 import { spreadColor } from '../../src/core/drawing/colorDrop.ts';
-import type { Color } from '../../src/core/drawing/engine.ts';
+import type { Rgb } from '../../src/core/color.ts';
 import { intersect, type Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
 import type { Surface } from '../../src/core/pixels/surface.ts';
@@ -46,7 +46,7 @@ export class FillTool {
    * Fills an area of the active layer. The colour takes a moment to spread, but any other change finishes the fill
    * first.
    */
-  async drop(x: number, y: number, color: Color): Promise<Deferred<void>> {
+  async drop(x: number, y: number, color: Rgb): Promise<Deferred<void>> {
     const doc = await this.#state.docToChange();
     const layer = doc.artwork.layer(doc.activeId);
     const seesAll = !layer.surface.bounds();
@@ -119,7 +119,7 @@ export class FillTool {
     commitFill(doc, layer, patches);
   }
 
-  #begin(doc: EngineDocument, layer: Layer, { area, edges }: FillArea, color: Color): Preview | undefined {
+  #begin(doc: EngineDocument, layer: Layer, { area, edges }: FillArea, color: Rgb): Preview | undefined {
     const depths = depthsOf(area);
     markEdges(area, edges);
     const rect = paintedRect(area);

@@ -2,7 +2,7 @@ import { engineError } from '../../src/core/host/engine/errors.ts';
 import type { StrokeSettings } from './brush/settings.ts';
 import type { BrushImages } from './brush/images.ts';
 import { Stroke, type PenPoint } from './brush/stroke.ts';
-import type { Color } from '../../src/core/drawing/engine.ts';
+import type { Rgb } from '../../src/core/color.ts';
 import type { EngineDocument } from './engineDocument.ts';
 import type { Patch } from './artwork.ts';
 import { forecast, recent } from './forecast.ts';
@@ -51,7 +51,7 @@ const exploringMs = 5;
 /** Draws strokes on the active layer. */
 export class Strokes {
   pen: Pen | undefined;
-  color: Color = [0, 0, 0];
+  color: Rgb = [0, 0, 0];
   #running: Running | undefined;
   #before: Surface | undefined;
   #reference: Reference | undefined;

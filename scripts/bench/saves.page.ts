@@ -23,7 +23,7 @@ interface Layer {
 }
 
 /** A canvas as text, bottom layer first. */
-export type Picture = readonly string[];
+export type CanvasState = readonly string[];
 
 const describe = ({ mark, version }: Pick<Layer, 'mark' | 'version'>) => `${mark}:${version}`;
 
@@ -47,7 +47,7 @@ export const saves = {
   /** Changes and saves the canvas until the tab is killed. Reports each state before and after saving it. */
   async draw(
     canvasId: string,
-    tell: (event: { picture: Picture; isSaved: boolean }) => Promise<void>,
+    tell: (event: { state: CanvasState; isSaved: boolean }) => Promise<void>,
   ): Promise<void> {
     let layers = await open(canvasId);
     let lastId = layers.length;
@@ -70,17 +70,17 @@ export const saves = {
           dirty.add(layer.layerId);
         }
       }
-      const picture = layers.map(describe);
-      await tell({ picture, isSaved: false });
+      const state = layers.map(describe);
+      await tell({ state, isSaved: false });
       const reply = await saveCheckpoint(await requestOf(canvasId, layers, dirty));
       if (!reply.saved) throw new Error(reply.error);
-      await tell({ picture, isSaved: true });
+      await tell({ state, isSaved: true });
     }
   },
 
-  async look(canvasId: string): Promise<{ readonly picture: Picture; readonly notice: string | undefined }> {
+  async look(canvasId: string): Promise<{ state: CanvasState; notice: string | undefined }> {
     const { layers, notice } = await CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size);
-    const picture = layers.map(async ({ name, imgPath, offsetX, offsetY }) => {
+    const state = layers.map(async ({ name, imgPath, offsetX, offsetY }) => {
       const mark = Number(name);
       if (!imgPath) return describe({ mark, version: 0 });
       const { width, height, data } = readPng((await readBytes(imgPath))!)!;
@@ -93,7 +93,7 @@ export const saves = {
           [wanted.picture.width, wanted.picture.height, wanted.offsetX, wanted.offsetY].join();
       return isWhole ? describe({ mark, version }) : 'mixed up';
     });
-    return { picture: await Promise.all(picture), notice };
+    return { state: await Promise.all(state), notice };
   },
 };
 

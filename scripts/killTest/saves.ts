@@ -1,4 +1,4 @@
-import type { Picture } from '../bench/saves.page.ts';
+import type { CanvasState } from '../bench/saves.page.ts';
 import { isCrash, wait, type KillableBrowser } from './killableBrowser.ts';
 import { KillRun, type Victim } from './killRun.ts';
 
@@ -8,7 +8,7 @@ type Told = Parameters<Parameters<(typeof saves)['draw']>[1]>[0];
 
 /** Saves two canvases in turn, without pause. Each must show a state that was completely saved. */
 export class SavesRun extends KillRun {
-  readonly #stored = new Map<string, Picture>();
+  readonly #stored = new Map<string, CanvasState>();
   #count = 0;
 
   constructor(browser: KillableBrowser, url: string) {
@@ -20,7 +20,7 @@ export class SavesRun extends KillRun {
     const failures: string[] = [];
     if (this.#stored.size === 0) {
       for (const id of await page.evaluate(() => saves.begin())) {
-        this.#stored.set(id, (await page.evaluate((one) => saves.look(one), id)).picture);
+        this.#stored.set(id, (await page.evaluate((one) => saves.look(one), id)).state);
       }
     }
     const canvasId = [...this.#stored.keys()][(this.#count += 1) % 2]!;
@@ -28,9 +28,9 @@ export class SavesRun extends KillRun {
     let possible = [this.#stored.get(canvasId)!];
     let begin!: () => void;
     const hasBegun = new Promise<void>((resolve) => (begin = resolve));
-    await page.exposeFunction('tell', ({ picture, isSaved }: Told) => {
+    await page.exposeFunction('tell', ({ state, isSaved }: Told) => {
       begin();
-      possible = isSaved ? [picture] : [...possible, picture];
+      possible = isSaved ? [state] : [...possible, state];
     });
     page
       .evaluate((id) => saves.draw(id, tell), canvasId)
@@ -43,12 +43,11 @@ export class SavesRun extends KillRun {
 
     const next = await this.openPage();
     for (const [id, before] of this.#stored) {
-      const { picture, notice } = await next.evaluate((one) => saves.look(one), id);
+      const { state, notice } = await next.evaluate((one) => saves.look(one), id);
       const allowed = id === canvasId ? possible : [before];
-      const isRight = !notice && allowed.some((one) => one.join() === picture.join());
-      if (!isRight)
-        failures.push(`${picture.join(' ')} ${notice ?? ''} instead of ${JSON.stringify(allowed)}`);
-      this.#stored.set(id, picture);
+      const isRight = !notice && allowed.some((one) => one.join() === state.join());
+      if (!isRight) failures.push(`${state.join(' ')} ${notice ?? ''} instead of ${JSON.stringify(allowed)}`);
+      this.#stored.set(id, state);
     }
     await next.close();
     return failures.join('\n') || undefined;

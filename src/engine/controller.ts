@@ -1,9 +1,10 @@
+import type { Rgb } from '../core/color.ts';
 import { AppEvent, AppEventBus } from '../core/events.ts';
 import { asJsonMap, parseIntLenient, toByteList, type JsonMap } from '../core/json.ts';
 import { HostError, type CallOptions } from '../core/host/channel.ts';
 import type { EngineErrorCode } from '../core/host/engine/errors.ts';
 import type { EngineNotice } from '../core/host/engine/notices.ts';
-import type { BrushSettings, PluginCalls, Rgb } from '../core/host/engine/plugin.ts';
+import type { BrushSettings, PluginCalls } from '../core/host/engine/plugin.ts';
 import { logTaggedError, logTaggedInfo, logTaggedWarning } from '../core/log.ts';
 import {
   parseLayerPixelReadout,

@@ -15,7 +15,7 @@ import {
   type SurfaceDiagnostics,
   type TwoPoints,
 } from '../core/host/engine/legacy.ts';
-import type { Rgb } from '../core/host/engine/plugin.ts';
+import type { Rgb } from '../core/color.ts';
 
 const featherStages = { start: 1, adjust: 2, finish: 3 } as const;
 const warpStages = { begin: 1, move: 2, end: 3, cancel: -1 } as const;

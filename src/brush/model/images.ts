@@ -4,7 +4,7 @@ import { drawScaled } from '../../core/pixels/drawScaled.ts';
 import { fitWithin } from '../../core/pixels/geometry.ts';
 import { pngSize, readPicture } from '../../core/pixels/png.ts';
 
-export type Picture = Uint8Array<ArrayBuffer>;
+export type PictureBytes = Uint8Array<ArrayBuffer>;
 
 /** Reads a brush's picture from bytes, or from a PNG in Base64 or hexadecimal. */
 export function decodePicture(value: unknown): Uint8Array | undefined {
@@ -55,7 +55,7 @@ const largestArea = 8192 ** 2;
  * Checks a picture for a brush and shrinks it if it is very large; otherwise the bytes stay the same. Returns
  * `undefined` if it can't be read.
  */
-export async function usablePicture(bytes: Uint8Array | undefined): Promise<Picture | undefined> {
+export async function usablePicture(bytes: Uint8Array | undefined): Promise<PictureBytes | undefined> {
   if (!bytes?.length) return undefined;
   const picture = new Uint8Array(bytes);
   try {
@@ -77,7 +77,7 @@ export function sizeOf(picture: Uint8Array | undefined) {
   return pngSize(picture);
 }
 
-async function shrink(picture: Picture): Promise<Picture> {
+async function shrink(picture: PictureBytes): Promise<PictureBytes> {
   const bitmap = await createImageBitmap(new Blob([picture]), { imageOrientation: 'from-image' });
   const canvas = drawScaled(bitmap, fitWithin(bitmap, largestSide));
   bitmap.close();

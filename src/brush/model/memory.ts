@@ -1,6 +1,6 @@
 import { asJsonMap } from '../../core/json.ts';
 import { preferences } from '../../core/storage.ts';
-import type { BrushTool } from './tool.ts';
+import type { BrushOrEraser } from './tool.ts';
 
 /** The two drawing pages: the host's and the app's own. */
 export type DrawingPageKind = 'host' | 'own';
@@ -32,7 +32,7 @@ export const drawingMemory = {
   },
 
   /** Returns only the id: size and opacity are in the library. */
-  lastBrush(tool: BrushTool): string {
+  lastBrush(tool: BrushOrEraser): string {
     const text = preferences.getString(this.keys[tool]);
     if (this.pageKind === 'host') return text;
     try {
@@ -44,7 +44,7 @@ export const drawingMemory = {
   },
 
   /** `other` selects another page than the open one. */
-  rememberBrush(tool: BrushTool, brushId: string, other?: DrawingPageKind): void {
+  rememberBrush(tool: BrushOrEraser, brushId: string, other?: DrawingPageKind): void {
     const pageKind = other ?? this.pageKind;
     preferences.set(keysOf[pageKind][tool], pageKind === 'host' ? brushId : JSON.stringify({ brushId }));
   },

@@ -3,7 +3,7 @@ import { folders, joinPath, readText, removeFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
 import { StorageBox } from '../../core/storage.ts';
 import { readBrush, type Brush } from '../model/brush.ts';
-import type { BrushTool } from '../model/tool.ts';
+import type { BrushOrEraser } from '../model/tool.ts';
 import { imageFilesOf, removeUnusedImages, storeImages } from './rasterFiles.ts';
 import { builtInGroups, isBuiltIn, type BrushGroup, type LibraryBrush } from './builtIn.ts';
 
@@ -34,7 +34,7 @@ const oldFile = joinPath(folders.support, 'brush_overrides_v2.json');
  */
 export class BrushLibrary {
   /** In display order, and never empty. */
-  async groups(tool: BrushTool = 'brush'): Promise<readonly BrushGroup[]> {
+  async groups(tool: BrushOrEraser = 'brush'): Promise<readonly BrushGroup[]> {
     const stored = await this.#read();
     const { userBrushesByGroupId: own, displayNames, byBrushId, eraserByBrushId } = stored;
     const present = ({ brushId, title, settings }: LibraryBrush): LibraryBrush => ({
@@ -62,7 +62,7 @@ export class BrushLibrary {
     ].filter(({ brushes }) => brushes.length > 0);
   }
 
-  async find(brushId: string, tool?: BrushTool): Promise<LibraryBrush | undefined> {
+  async find(brushId: string, tool?: BrushOrEraser): Promise<LibraryBrush | undefined> {
     const groups = await this.groups(tool);
     return groups.flatMap(({ brushes }) => brushes).find((brush) => brush.brushId === brushId);
   }
@@ -100,7 +100,7 @@ export class BrushLibrary {
   }
 
   /** Changes some settings of a brush, and removes those that are `undefined`. */
-  async change(brushId: string, settings: Brush, tool: BrushTool = 'brush'): Promise<void> {
+  async change(brushId: string, settings: Brush, tool: BrushOrEraser = 'brush'): Promise<void> {
     const changed = tool === 'eraser' ? 'eraserByBrushId' : 'byBrushId';
     const store = async ([filed]: readonly Brush[]) => {
       const nulled = Object.fromEntries(Object.entries(filed!).map(([key, value]) => [key, value ?? null]));

@@ -9,7 +9,7 @@ import {
   writeFile,
 } from '../../core/files.ts';
 import type { Brush } from '../model/brush.ts';
-import { fingerprint, type Picture } from '../model/images.ts';
+import { fingerprint, type PictureBytes } from '../model/images.ts';
 import { brushImages, headPaths, texturePaths } from './builtIn/images.ts';
 
 /* The picture library of the brush editor: built-in heads and textures, and those that the user has added. */
@@ -28,7 +28,7 @@ const engineName = (path: string) =>
   engineFolders.some((folder) => path.startsWith(folder)) ? fileName(path) : undefined;
 
 /** Adds a picture to the library, unless it is there already, and returns its path. */
-export async function addToLibrary(kind: BrushPictureKind, picture: Picture): Promise<string> {
+export async function addToLibrary(kind: BrushPictureKind, picture: PictureBytes): Promise<string> {
   const name = `user_${picture.length}_${await fingerprint('', picture)}.png`;
   const path = joinPath(ownFolders[kind], name);
   if (!(await fileExists(path))) await writeFile(path, picture);
@@ -55,7 +55,7 @@ export async function listPictures(kind: BrushPictureKind, brush: Brush | undefi
   };
 }
 
-async function fetchPicture(assetPath: string): Promise<Picture> {
+async function fetchPicture(assetPath: string): Promise<PictureBytes> {
   const response = await fetch(brushImages.get(assetPath)!);
   if (!response.ok) throw new Error(`${assetPath} 无法读取`);
   return new Uint8Array(await response.arrayBuffer());

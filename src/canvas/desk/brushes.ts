@@ -1,5 +1,5 @@
 import { completeBrush, readBrush, sizeRangeOf } from '../../brush/model/brush.ts';
-import { drawModes, type BrushTool } from '../../brush/model/tool.ts';
+import { drawModes, type BrushOrEraser } from '../../brush/model/tool.ts';
 import type { InitialSnapshot } from '../../core/host/drawingPage.ts';
 import type { BrushCatalog, BrushCatalogAction, BrushPayload } from '../../core/host/drawingPage/brushes.ts';
 import { colorFromRgb, rgbFromColor, type Argb } from '../../core/color.ts';
@@ -19,7 +19,7 @@ interface ToolBrush {
 }
 
 interface Brushes {
-  readonly tool: BrushTool;
+  readonly tool: BrushOrEraser;
   readonly brush: ToolBrush;
   readonly eraser: ToolBrush;
   readonly color: Argb;
@@ -110,7 +110,7 @@ export class BrushController extends Controller<Brushes> {
     void this.#loadCatalogs();
   }
 
-  #change(tool: BrushTool, change: Partial<ToolBrush>): void {
+  #change(tool: BrushOrEraser, change: Partial<ToolBrush>): void {
     this.state = { ...this.state, [tool]: { ...this.state[tool], ...change } };
   }
 
@@ -124,7 +124,7 @@ export class BrushController extends Controller<Brushes> {
     await this.#engine.tools.brush.choose({ properties, erases: tool === 'eraser', hasNewImages });
   }
 
-  chooseTool(tool: BrushTool): void {
+  chooseTool(tool: BrushOrEraser): void {
     const event = { eventName: 'canvas_tool_use', properties: { tool } };
     this.#try(this.#app.ask('trackEvent', event), '事件未上报');
     if (tool === this.state.tool) return;
@@ -136,7 +136,7 @@ export class BrushController extends Controller<Brushes> {
     this.#try(this.#chooseBrush(brushId, tool), '笔刷加载失败', true);
   }
 
-  async #chooseBrush(brushId: string, tool: BrushTool): Promise<void> {
+  async #chooseBrush(brushId: string, tool: BrushOrEraser): Promise<void> {
     const { ref } = this;
     const { catalog, properties } = this.state[tool];
     const mark = (selectedBrushId: string | null) => {
@@ -166,7 +166,7 @@ export class BrushController extends Controller<Brushes> {
   }
 
   /** Shows a changed catalogue. With a payload, the tool's own brush has changed too. */
-  show(tool: BrushTool, catalog: BrushCatalog, payload: BrushPayload | undefined): void {
+  show(tool: BrushOrEraser, catalog: BrushCatalog, payload: BrushPayload | undefined): void {
     // Ignore the answer to an earlier tap.
     this.#lastChoice += 1;
     this.#change(tool, { catalog, ...(payload && { properties: payload.properties }) });

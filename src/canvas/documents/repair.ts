@@ -25,7 +25,7 @@ import {
 } from '../layers/layerStore.ts';
 import { CanvasStorage } from './canvasList.ts';
 import { previewPathOf } from './picture/preview.ts';
-import { CanvasBackupService, type Snapshot } from './snapshots.ts';
+import { CanvasBackupService, type BackupSnapshot } from './snapshots.ts';
 
 /**
  * Repairs a damaged canvas. Layers without their picture get the newest one that is intact, from the canvas's files or
@@ -36,7 +36,7 @@ export function repairCanvas(canvasId: string, givenSize: Size): Promise<string 
   return changeFiles(canvasId, async () => {
     const size = documentSize((await CanvasStorage.findCanvasById(canvasId)) ?? givenSize);
     const { stored, error } = await tryLoadLayers(canvasId);
-    const snapshots: Snapshot[] = [];
+    const snapshots: BackupSnapshot[] = [];
     for await (const snapshot of CanvasBackupService.read(canvasId)) snapshots.push(snapshot);
     const pictures = await findPictures(canvasId, snapshots);
     const repaired =
@@ -138,7 +138,7 @@ interface FoundPicture extends ImageOffset {
 /** Finds all pictures whose position is known, newest first. */
 async function findPictures(
   canvasId: string,
-  snapshots: readonly Snapshot[],
+  snapshots: readonly BackupSnapshot[],
 ): Promise<readonly FoundPicture[]> {
   const pictures = snapshots.flatMap(({ time, layers }) =>
     layers.flatMap(({ layer: { id: layerId, offsetX = 0, offsetY = 0 }, png }) =>
@@ -179,7 +179,7 @@ async function restorePicture(
  */
 async function restoreSnapshot(
   canvasId: string,
-  snapshots: readonly Snapshot[],
+  snapshots: readonly BackupSnapshot[],
   pictures: readonly FoundPicture[],
 ): Promise<RepairedCanvas | undefined> {
   const snapshot = snapshots.find((one) => one.layers.some(({ png }) => png));

@@ -49,7 +49,7 @@ interface SnapshotLayer {
   readonly png: LayerPng | undefined;
 }
 
-export interface Snapshot extends Omit<CanvasLayers, 'layers'> {
+export interface BackupSnapshot extends Omit<CanvasLayers, 'layers'> {
   readonly name: string | undefined;
   /** In milliseconds. */
   readonly time: number;
@@ -104,7 +104,7 @@ export const CanvasBackupService = {
   },
 
   /** All readable snapshots, newest first. */
-  async *read(canvasId: string): AsyncGenerator<Snapshot> {
+  async *read(canvasId: string): AsyncGenerator<BackupSnapshot> {
     for (const folder of await snapshotFolders(canvasId)) {
       try {
         const snapshot = await readSnapshot(folder);
@@ -176,7 +176,7 @@ async function commitSnapshot(canvasId: string): Promise<void> {
   );
 }
 
-async function readSnapshot(folder: string): Promise<Snapshot | undefined> {
+async function readSnapshot(folder: string): Promise<BackupSnapshot | undefined> {
   const text = await readText(joinPath(folder, manifestName));
   if (text === undefined) return undefined;
   const manifest = asJsonMap(JSON.parse(text));

@@ -11,7 +11,8 @@ import { NativeCanvasController } from '../../engine/controller.ts';
 import type { EngineNotice } from '../../core/host/engine/notices.ts';
 import { LegacySdkChannel as sdk } from '../../engine/legacy.ts';
 import { CanvasTransformChannel } from '../../engine/viewport.ts';
-import type { Color, DragStage, DrawingEngine, EngineEvent, Recording } from '../../core/drawing/engine.ts';
+import type { Rgb } from '../../core/color.ts';
+import type { DragStage, DrawingEngine, EngineEvent, Recording } from '../../core/drawing/engine.ts';
 import { Viewport } from '../desk/viewport.ts';
 import { Fills } from './fills.ts';
 import { listenForGestures } from './fingerGestures.ts';
@@ -42,7 +43,7 @@ export class ChannelEngine implements DrawingEngine {
   /** The engine opens a document only once it has a view. */
   readonly #attached: Promise<void>;
   #settleAttached!: { readonly resolve: () => void; readonly reject: (reason: Error) => void };
-  #color: Color | undefined;
+  #color: Rgb | undefined;
   #isWarping = false;
 
   constructor(size: Size) {
@@ -272,7 +273,7 @@ export class ChannelEngine implements DrawingEngine {
         sdk.setLayerProperty(layerId, 'opacity', opacity, recording !== 'live'),
       setBackground: async ({ color, isHidden }, recording = 'step') => {
         const [isEnded, addsStep] = stepOf(recording);
-        if (color) await sdk.setBackgroundLayerColor(color as Color, isEnded, addsStep);
+        if (color) await sdk.setBackgroundLayerColor(color as Rgb, isEnded, addsStep);
         if (isHidden !== undefined) await sdk.setBackgroundLayerHidden(isHidden, addsStep);
       },
     },

@@ -1,5 +1,5 @@
 import { spreadColor } from '../../core/drawing/colorDrop.ts';
-import type { Color } from '../../core/drawing/engine.ts';
+import type { Rgb } from '../../core/color.ts';
 import type { Point, Size } from '../../core/pixels/geometry.ts';
 import { LegacySdkChannel as sdk } from '../../engine/legacy.ts';
 import type { DocumentReader } from './reader.ts';
@@ -19,7 +19,7 @@ export class Fills {
     this.#toScreen = toScreen;
   }
 
-  async drop(x: number, y: number, color: Color): Promise<void> {
+  async drop(x: number, y: number, color: Rgb): Promise<void> {
     // The last drop may still be filling, but this one is for the layer that is active now.
     const target = this.#reader.snapshot();
     const last = this.finish();

@@ -7,10 +7,10 @@ import { readPicture, writePng } from '../../core/pixels/png.ts';
 import type { NativeCanvasController } from '../../engine/controller.ts';
 import type { EngineNotice } from '../../core/host/engine/notices.ts';
 import type { LayerPixelReadout } from '../../engine/layerReplies.ts';
+import type { Rgb } from '../../core/color.ts';
 import {
   previewSide,
   type Checkpoint,
-  type Color,
   type LayerEntry,
   type LayerFile,
   type SavedLayer,
@@ -106,7 +106,7 @@ export class DocumentReader {
         };
       }),
       activeId: selectedLayerId,
-      background: { color: [r, g, b].map((part) => Math.round(part * 255)) as unknown as Color, isHidden },
+      background: { color: [r, g, b].map((part) => Math.round(part * 255)) as unknown as Rgb, isHidden },
     };
   }
 

@@ -1,3 +1,4 @@
+import type { Rgb } from '../color.ts';
 import type { EngineNoticeData } from '../host/engine/notices.ts';
 import type { Pixels, Point, Rect, Size } from '../pixels/geometry.ts';
 import type { Matrix3 } from '../pixels/matrix.ts';
@@ -35,8 +36,6 @@ interface EngineView {
   /** The width that a panel covers at the left edge. The document moves aside by half of it. */
   setLeftReserve(width: number): void;
 }
-
-export type Color = readonly [red: number, green: number, blue: number];
 
 /**
  * How a change enters the undo history. `step`: as one step. `live`: a slider still moves, and all its values become
@@ -143,7 +142,7 @@ export interface BrushChoice {
 
 interface BrushCalls {
   choose(brush: BrushChoice): Promise<void>;
-  setColor(color: Color): Promise<void>;
+  setColor(color: Rgb): Promise<void>;
   /** Draws a sample stroke on a transparent background. */
   sample(properties: Readonly<Record<string, unknown>>, size: Size): Promise<Pixels>;
 }
@@ -213,7 +212,7 @@ interface FillCalls {
    * Fills the connected area around a place of the document, on the active layer. The colour spreads for a moment, and
    * the call resolves when it has. Does nothing outside the selection.
    */
-  drop(x: number, y: number, color: Color): Promise<void>;
+  drop(x: number, y: number, color: Rgb): Promise<void>;
 }
 
 /** Records a small picture after each change, in numbered files. */

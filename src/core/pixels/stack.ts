@@ -1,3 +1,4 @@
+import type { Rgb } from '../color.ts';
 import type { Surface } from './surface.ts';
 
 export interface Layer {
@@ -16,8 +17,7 @@ export interface Layer {
 }
 
 export interface Background {
-  /** From 0 to 255. */
-  readonly color: readonly [red: number, green: number, blue: number];
+  readonly color: Rgb;
   readonly isHidden: boolean;
 }
 

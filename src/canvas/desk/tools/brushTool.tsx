@@ -9,7 +9,7 @@ import {
   MdRestore,
 } from 'react-icons/md';
 import { completeBrush, readBrush } from '../../../brush/model/brush.ts';
-import type { BrushTool } from '../../../brush/model/tool.ts';
+import type { BrushOrEraser } from '../../../brush/model/tool.ts';
 import { BrushControlDrawer } from '../../../brush/panel/BrushControlDrawer.tsx';
 import { BrushPanel } from '../../../brush/panel/BrushPanel.tsx';
 import { isBuiltIn } from '../../../brush/store/builtIn.ts';
@@ -30,10 +30,10 @@ import { useBrushTip } from './useBrushTip.ts';
 /** Brush and eraser. Tapping the selected one opens its panel. */
 export const brushTool: DeskTool = { name: 'brush', Button: Buttons, Panel, Controls: Drawer };
 
-const isSelected = ({ toolbox, brushes }: Drawing, kind: BrushTool) =>
+const isSelected = ({ toolbox, brushes }: Drawing, kind: BrushOrEraser) =>
   container.read(toolbox).tool === 'brush' && container.read(brushes).tool === kind;
 
-function select(drawing: Drawing, kind: BrushTool): void {
+function select(drawing: Drawing, kind: BrushOrEraser): void {
   if (!isSelected(drawing, kind)) container.controller(drawing.toolbox).selectTool('brush');
   container.controller(drawing.brushes).chooseTool(kind);
 }
@@ -58,7 +58,7 @@ function Buttons() {
   useHintForInvisible(drawing);
   const { tool: selectedTool, panels } = useValue(drawing.toolbox);
   const { tool } = useValue(drawing.brushes);
-  const button = (kind: BrushTool) => ({
+  const button = (kind: BrushOrEraser) => ({
     isOn: selectedTool === 'brush' && tool === kind,
     isOpen: tool === kind && panels.open.includes('brush'),
     onTap() {

@@ -20,8 +20,8 @@ import {
   hasPixels,
   masksOf,
   pixelsOf,
-  type Mask,
-  type Picture,
+  type PlacedPixels,
+  type PsdMask,
 } from './psdPixels.ts';
 import { canDraw, fillColorOf, outlineOf } from './psdShapes.ts';
 
@@ -45,7 +45,7 @@ interface PsdLayer {
   /** The part of the document that it may paint. Undefined for an empty layer. */
   readonly area: Rect | undefined;
   /** The part inside the document. Undefined for an empty layer. */
-  readonly pixels: () => Picture | undefined;
+  readonly pixels: () => PlacedPixels | undefined;
 }
 
 const blendCodes: Readonly<Partial<Record<BlendMode, number>>> = {
@@ -272,7 +272,7 @@ class LayerTree {
     if (layers.length < 2 || (isCovering && !layers.slice(1).some(hasMode))) return undefined;
     const cover = new Cover(this.#document);
     let isCounted = false;
-    return (layer: PsdLayer, picture: Picture) => {
+    return (layer: PsdLayer, picture: PlacedPixels) => {
       const { isAbove, isBeside } = cover.add(picture, layer.look.opacity);
       const isDifferent = (isAbove && !isCovering) || (isBeside && layer !== layers[0] && hasMode(layer));
       if (isDifferent && !isCounted) this.effectCount += 1;
@@ -321,7 +321,7 @@ interface Base {
   readonly roots: readonly PsdLayer[];
   readonly isHidden: boolean;
   /** Filled while the layers are unpacked. Call this before that. */
-  readonly cover: () => Mask;
+  readonly cover: () => PsdMask;
 }
 
 /** For layers that can't be clipped: they are cut to the paint of the base, and hidden with it. */
@@ -331,7 +331,7 @@ function cut(layer: PsdLayer, { roots, isHidden, cover }: Base): PsdLayer {
   return masked({ ...layer, look }, roots.length > 0 ? [() => mask] : []);
 }
 
-function whenUnpacked(layer: PsdLayer, work: (picture: Picture) => void): PsdLayer {
+function whenUnpacked(layer: PsdLayer, work: (picture: PlacedPixels) => void): PsdLayer {
   const pixels = () => {
     const picture = layer.pixels();
     if (picture) work(picture);
@@ -340,15 +340,15 @@ function whenUnpacked(layer: PsdLayer, work: (picture: Picture) => void): PsdLay
   return { ...layer, pixels };
 }
 
-function masked(layer: PsdLayer, masks: readonly (() => Mask)[]): PsdLayer {
+function masked(layer: PsdLayer, masks: readonly (() => PsdMask)[]): PsdLayer {
   return whenUnpacked(layer, (picture) => {
     for (const mask of masks) applyMask(picture, mask());
   });
 }
 
 /** Keeps a mask until it has been used this many times. */
-function reused(make: () => Mask, useCount: number): () => Mask {
-  let mask: Mask | undefined;
+function reused(make: () => PsdMask, useCount: number): () => PsdMask {
+  let mask: PsdMask | undefined;
   let usesLeft = useCount;
   return () => {
     const made = mask ?? make();

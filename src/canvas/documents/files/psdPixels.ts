@@ -1,14 +1,15 @@
 import { getLayerImageData, getLayerMaskImageData, type Layer, type PixelData } from 'ag-psd';
+import type { Rgb } from '../../../core/color.ts';
 import { isEqual } from '../../../core/isEqual.ts';
 import { clamp, intersect, type Pixels, type Rect, type Size } from '../../../core/pixels/geometry.ts';
-import { drawShape, drawShapeMask, fillColorOf, outlineOf, type Rgb } from './psdShapes.ts';
+import { drawShape, drawShapeMask, fillColorOf, outlineOf } from './psdShapes.ts';
 
 /* Unpacks the pixels and masks of a PSD file's layers. */
 
-export type Picture = Rect & Pixels;
+export type PlacedPixels = Rect & Pixels;
 
 /** How much of a layer shows, with one byte per pixel. */
-export interface Mask extends Rect {
+export interface PsdMask extends Rect {
   readonly data: Uint8Array;
   /** The value everywhere else. */
   readonly outside: number;
@@ -17,7 +18,7 @@ export interface Mask extends Rect {
 export const hasPixels = ({ left = 0, right = 0, top = 0, bottom = 0 }: Layer): boolean =>
   right > left && bottom > top;
 
-export function pixelsOf(layer: Layer, document: Rect): Picture | undefined {
+export function pixelsOf(layer: Layer, document: Rect): PlacedPixels | undefined {
   const { left = 0, top = 0 } = layer;
   const picture = getLayerImageData(layer);
   if (picture) return crop(picture, { left, top, width: picture.width, height: picture.height }, document);
@@ -26,14 +27,14 @@ export function pixelsOf(layer: Layer, document: Rect): Picture | undefined {
   return color && fill(document, color);
 }
 
-function fill(area: Rect, [red, green, blue]: Rgb): Picture {
+function fill(area: Rect, [red, green, blue]: Rgb): PlacedPixels {
   const data = new Uint8ClampedArray(area.width * area.height * 4);
   new Uint32Array(data.buffer).fill(((255 << 24) | (blue << 16) | (green << 8) | red) >>> 0);
   return { ...area, data };
 }
 
 /** Crops a picture to the document and converts it to 8 bits. */
-export function crop(picture: PixelData, place: Rect, document: Rect): Picture | undefined {
+export function crop(picture: PixelData, place: Rect, document: Rect): PlacedPixels | undefined {
   const area = intersect(place, document);
   if (!area) return undefined;
   if (picture.data instanceof Uint8ClampedArray && isEqual(area, place))
@@ -58,9 +59,9 @@ function byteOf(data: PixelData['data']): ((value: number, isAlpha: boolean) => 
     255 * (isAlpha ? value : value <= 0.0031308 ? value * 12.92 : 1.055 * value ** (1 / 2.4) - 0.055);
 }
 
-export function masksOf(layer: Layer, document: Rect): (() => Mask)[] {
+export function masksOf(layer: Layer, document: Rect): (() => PsdMask)[] {
   const { mask, vectorMask, vectorFill, artboard } = layer;
-  const masks: (() => Mask)[] = [];
+  const masks: (() => PsdMask)[] = [];
   // Beside a vector mask, an empty one only has its settings.
   if (mask && !mask.disabled && (hasPixels(mask) || !vectorMask)) {
     const { userMaskDensity, userMaskFeather } = mask;
@@ -78,7 +79,7 @@ export function masksOf(layer: Layer, document: Rect): (() => Mask)[] {
 }
 
 /** An artboard cuts off what reaches beyond it. */
-function boardMask({ rect }: NonNullable<Layer['artboard']>, document: Rect): Mask {
+function boardMask({ rect }: NonNullable<Layer['artboard']>, document: Rect): PsdMask {
   const [left, top] = [Math.round(rect.left), Math.round(rect.top)];
   const [width, height] = [Math.round(rect.right) - left, Math.round(rect.bottom) - top];
   const area = intersect({ left, top, width, height }, document) ?? { left, top, width: 0, height: 0 };
@@ -86,7 +87,7 @@ function boardMask({ rect }: NonNullable<Layer['artboard']>, document: Rect): Ma
 }
 
 /** A mask of half the density shows at least half of the layer everywhere. A feather blurs its edges. */
-function adjust(mask: Mask, document: Rect, density = 1, feather = 0): Mask {
+function adjust(mask: PsdMask, document: Rect, density = 1, feather = 0): PsdMask {
   const soft = feather > 0 ? blur(mask, document, feather) : mask;
   if (density === 1) return soft;
   const thin = (value: number) => 255 - (255 - value) * density;
@@ -97,7 +98,7 @@ function adjust(mask: Mask, document: Rect, density = 1, feather = 0): Mask {
 const maxFeather = 1000;
 
 /** Three moving averages come close to a Gaussian blur, however wide it is. */
-function blur(mask: Mask, document: Rect, feather: number): Mask {
+function blur(mask: PsdMask, document: Rect, feather: number): PsdMask {
   const deviation = Math.min(feather, maxFeather);
   const { width, height } = document;
   const data = new Uint8Array(width * height).fill(mask.outside);
@@ -137,7 +138,7 @@ function averageOver(deviation: number, maxCount: number) {
   };
 }
 
-function paintedMask(layer: Layer): Mask {
+function paintedMask(layer: Layer): PsdMask {
   const { left = 0, top = 0, defaultColor = 0 } = layer.mask!;
   const picture = getLayerMaskImageData(layer);
   const { width, height } = picture ?? { width: 0, height: 0 };
@@ -151,13 +152,13 @@ function paintedMask(layer: Layer): Mask {
 }
 
 /** Whether the picture fills the document without any transparency. */
-export function isOpaque({ width, height, data }: Picture, document: Size): boolean {
+export function isOpaque({ width, height, data }: PlacedPixels, document: Size): boolean {
   if (width < document.width || height < document.height) return false;
   for (let i = 3; i < data.length; i += 4) if (data[i] !== 255) return false;
   return true;
 }
 
-export function applyMask(picture: Picture, { left, top, width, height, data, outside }: Mask): void {
+export function applyMask(picture: PlacedPixels, { left, top, width, height, data, outside }: PsdMask): void {
   for (let y = 0; y < picture.height; y += 1) {
     const row = picture.top + y - top;
     for (let x = 0; x < picture.width; x += 1) {
@@ -175,7 +176,7 @@ const smallestDifference = 12;
 const smallestShare = 0.005;
 
 /** The combined paint of several layers. */
-export class Cover implements Mask {
+export class Cover implements PsdMask {
   readonly left = 0;
   readonly top = 0;
   readonly width: number;
@@ -190,7 +191,7 @@ export class Cover implements Mask {
   }
 
   /** Says whether the picture is above the paint so far, and beside it. Both can be true. */
-  add(picture: Picture, opacity: number): { isAbove: boolean; isBeside: boolean } {
+  add(picture: PlacedPixels, opacity: number): { isAbove: boolean; isBeside: boolean } {
     let [above, beside] = [0, 0];
     const { left, top, width, height, data } = picture;
     for (let y = 0; y < height; y += 1) {

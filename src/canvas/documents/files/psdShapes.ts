@@ -1,9 +1,8 @@
 import type { BezierPath, Color, Layer } from 'ag-psd';
+import type { Rgb } from '../../../core/color.ts';
 import type { Size } from '../../../core/pixels/geometry.ts';
 
 /* Draws the vector shapes of a PSD file. */
-
-export type Rgb = readonly [red: number, green: number, blue: number];
 
 const rgbOf = (color: Color | undefined): Rgb | undefined =>
   color && 'r' in color ? [color.r, color.g, color.b] : undefined;

@@ -1,7 +1,8 @@
+import type { Rgb } from '../../color.ts';
 import type { Size } from '../../pixels/geometry.ts';
 import { app } from '../channel.ts';
 import type { LayerBlendCode } from './brush.ts';
-import type { BrushImageName, BrushPreviewRequest, BrushSettings, PluginCalls, Rgb } from './plugin.ts';
+import type { BrushImageName, BrushPreviewRequest, BrushSettings, PluginCalls } from './plugin.ts';
 
 type Done = void | Promise<void>;
 

@@ -1,10 +1,8 @@
+import type { Rgb } from '../../color.ts';
 import type { Size } from '../../pixels/geometry.ts';
 import { app } from '../channel.ts';
 import type { DrawMode } from '../drawingPage/brushes.ts';
 import type { LayerBlendCode } from './brush.ts';
-
-/** From 0 to 255. */
-export type Rgb = readonly [red: number, green: number, blue: number];
 
 type Done = void | Promise<void>;
 
