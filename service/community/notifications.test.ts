@@ -1,7 +1,8 @@
 import { expect, expectTypeOf, test } from 'vitest';
 import { testCommunity, type Item, type Member } from '../../scripts/testCommunity.ts';
-import type { NotificationType } from '../../src/community/messages/notifications.ts';
-import { kind } from './notificationKinds.ts';
+import type { NotificationType, unreadCounters } from '../../src/community/messages/notifications.ts';
+import type { PushEnvelope } from '../../src/features/push/envelope.ts';
+import { counters, kind, type BannerType } from './notificationKinds.ts';
 
 const { join, guest, origin } = testCommunity();
 
@@ -13,9 +14,11 @@ const unread = async (member: Member) => {
   return ['like', 'collect', 'comment', 'follow', 'official'].map((kind) => counts[`${kind}UnreadCount`]);
 };
 
-test('the app and the service use the same numbers for notifications', () => {
+test('the app and the service agree on the kinds of notifications', () => {
   // `npm run check` compares them.
   expectTypeOf(kind).toEqualTypeOf<typeof NotificationType>();
+  expectTypeOf(counters).toEqualTypeOf<typeof unreadCounters>();
+  expectTypeOf<BannerType>().toExtend<PushEnvelope['type']>();
 });
 
 test('people get one notification for each action, until it is undone', async () => {

@@ -3,7 +3,6 @@ import { asJsonMap } from '../../core/json.ts';
 import { BaseRepository, parseDone, type ApiResult, type Paging } from '../../data/repository.ts';
 import { flag, integer, listOf, optionalText, requiredInteger, text } from '../../data/schema.ts';
 
-/** Replies are listed with the comments. */
 export const NotificationType = {
   like: 1,
   collect: 2,
@@ -77,6 +76,18 @@ const countsSchema = v.object({
 });
 
 export type UnreadCount = Readonly<v.InferOutput<typeof countsSchema>>;
+
+/** The unread count that includes each type. Each count has its own list. */
+export const unreadCounters = {
+  [NotificationType.like]: 'likeUnreadCount',
+  [NotificationType.collect]: 'collectUnreadCount',
+  [NotificationType.comment]: 'commentUnreadCount',
+  [NotificationType.reply]: 'commentUnreadCount',
+  [NotificationType.follow]: 'followUnreadCount',
+  [NotificationType.official]: 'officialUnreadCount',
+} as const satisfies Readonly<
+  Record<(typeof NotificationType)[keyof typeof NotificationType], keyof UnreadCount>
+>;
 
 export function parseUnreadCount(data: unknown): UnreadCount {
   const counts = asJsonMap(data);

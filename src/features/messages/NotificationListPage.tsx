@@ -5,6 +5,7 @@ import messagesPicture from '../../assets/empty-messages.svg';
 import peoplePicture from '../../assets/empty-people.svg';
 import {
   NotificationType,
+  unreadCounters,
   type UnreadCount,
   type NotificationItem,
 } from '../../community/messages/notifications.ts';
@@ -18,11 +19,8 @@ import { ScrollArea } from '../../ui/ScrollArea.tsx';
 import { notificationListControllerProvider } from './notificationList.ts';
 import { CommentNotificationRow, FavoriteRow, FollowNotificationRow, LikeRow } from './notificationRows.tsx';
 
-const { like, collect, comment, reply, follow } = NotificationType;
-
 interface Kind {
   readonly title: string;
-  readonly types: readonly number[];
   readonly counter: keyof UnreadCount;
   readonly emptyText: string;
   readonly emptyPicture: string;
@@ -32,7 +30,6 @@ interface Kind {
 const kinds = {
   like: {
     title: '获赞',
-    types: [like],
     counter: 'likeUnreadCount',
     emptyText: '还没有人给你点赞哦',
     emptyPicture: likedPicture,
@@ -40,7 +37,6 @@ const kinds = {
   },
   favorite: {
     title: '收藏',
-    types: [collect],
     counter: 'collectUnreadCount',
     emptyText: '还没有得到收藏捏~(￣▽￣)~*',
     emptyPicture: collectedPicture,
@@ -48,7 +44,6 @@ const kinds = {
   },
   comment: {
     title: '评论',
-    types: [comment, reply],
     counter: 'commentUnreadCount',
     emptyText: '还没有评论通知哦',
     emptyPicture: messagesPicture,
@@ -56,7 +51,6 @@ const kinds = {
   },
   follow: {
     title: '关注',
-    types: [follow],
     counter: 'followUnreadCount',
     emptyText: '还没有人关注你哦',
     emptyPicture: peoplePicture,
@@ -69,7 +63,8 @@ const keyOf = ({ id }: NotificationItem) => id;
 
 /** Notifications of one kind. Opening the page marks all of them as read. */
 export function NotificationListPage({ kind }: { readonly kind: keyof typeof kinds }) {
-  const { title, types, counter, emptyText, emptyPicture, row }: Kind = kinds[kind];
+  const { title, counter, emptyText, emptyPicture, row }: Kind = kinds[kind];
+  const types = Object.values(NotificationType).filter((type) => unreadCounters[type] === counter);
   const provider = notificationListControllerProvider(...types);
   const list = usePagedList(provider);
   const notifications = container.controller(provider);

@@ -1,14 +1,25 @@
 import { asJsonMap, textOrEmpty, type JsonMap } from '../../core/json.ts';
 
 const channels = ['websocket', 'aliyun'] as const;
-const types = 'comment reply like collect favorite follow activity milestone system role'.split(' ');
+const types = [
+  'comment',
+  'reply',
+  'like',
+  'collect',
+  'favorite',
+  'follow',
+  'activity',
+  'milestone',
+  'system',
+  'role',
+] as const;
 
 /** A push message, from the socket or the SDK. */
 export interface PushEnvelope {
   readonly notificationId: string;
   readonly deliveryId: number;
   readonly eventId: string;
-  readonly type: string;
+  readonly type: (typeof types)[number];
   readonly channel: (typeof channels)[number];
   readonly title: string;
   readonly body: string;
@@ -65,11 +76,12 @@ export function parsePushEnvelope(data: JsonMap): PushEnvelope {
   if (typeof deliveryId !== 'number' || !Number.isSafeInteger(deliveryId) || deliveryId <= 0) {
     throw fail('deliveryId', '必须是正整数');
   }
-  const type = required(data, 'type');
-  if (!types.includes(type)) throw fail('type', '不是支持的站内事件类型');
-  const given = required(data, 'channel');
-  const channel = channels.find((name) => name === given);
-  if (!channel) throw fail('channel', `不是支持的Push通道: ${given}`);
+  const givenType = required(data, 'type');
+  const type = types.find((name) => name === givenType);
+  if (!type) throw fail('type', '不是支持的站内事件类型');
+  const givenChannel = required(data, 'channel');
+  const channel = channels.find((name) => name === givenChannel);
+  if (!channel) throw fail('channel', `不是支持的Push通道: ${givenChannel}`);
   const payload = readPayload(data.payload);
   return {
     notificationId,
