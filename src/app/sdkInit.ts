@@ -1,8 +1,8 @@
 import { TrackingService, UmengApmService } from '../core/analytics.ts';
-import { withTimeout } from '../core/host/channel.ts';
 import { AppLogger } from '../core/log.ts';
 import { preferences } from '../core/storage.ts';
 import { SocialLoginService } from '../account/socialLogin.ts';
+import { withTimeout } from '../core/wait.ts';
 import { ClipboardLinkWatcher } from './clipboardLinks.tsx';
 import { DeepLinkService } from './deepLinks.ts';
 

@@ -9,3 +9,12 @@ export const wait = (timeMs: number, signal?: AbortSignal): Promise<void> =>
     };
     signal?.addEventListener('abort', end, { once: true });
   });
+
+/** The work itself isn't cancelled after the time-out. */
+export function withTimeout<T>(work: Promise<T>, limitMs: number, late: () => Error): Promise<T> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const end = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(late()), limitMs);
+  });
+  return Promise.race([work, end]).finally(() => clearTimeout(timer));
+}

@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { asJsonMap, parseIntLenient } from '../core/json.ts';
-import { HostError, withTimeout } from '../core/host/channel.ts';
+import { HostError } from '../core/host/channel.ts';
 import {
   layerProperties,
   legacyEngine,
@@ -16,6 +16,7 @@ import {
   type TwoPoints,
 } from '../core/host/engine/legacy.ts';
 import type { Rgb } from '../core/color.ts';
+import { withTimeout } from '../core/wait.ts';
 
 const featherStages = { start: 1, adjust: 2, finish: 3 } as const;
 const warpStages = { begin: 1, move: 2, end: 3, cancel: -1 } as const;

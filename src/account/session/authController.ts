@@ -1,10 +1,10 @@
 import { TrackingService } from '../../core/analytics.ts';
-import { withTimeout } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 import type { AsyncValue } from '../../core/container.ts';
 import { isEqual } from '../../core/isEqual.ts';
 import { AsyncController, container, controllerProvider, valueProvider } from '../../core/state.ts';
 import { preferences } from '../../core/storage.ts';
+import { withTimeout } from '../../core/wait.ts';
 import { applyAccessToken, clearAccessToken, type TokenRefreshResult } from '../../data/accessToken.ts';
 import { applyStoredApiBaseUrl } from '../../data/server.ts';
 import type { UserEntity } from '../../data/user.ts';

@@ -1,5 +1,5 @@
-import { withTimeout } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
+import { withTimeout } from '../../core/wait.ts';
 
 /**
  * A service that keeps files or a connection for one account at a time. Plain state doesn't need this; it can watch

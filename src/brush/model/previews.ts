@@ -1,8 +1,7 @@
 import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { fileName, folders, isStorageFull, joinPath, listFolder, writeFile } from '../../core/files.ts';
-import { withTimeout } from '../../core/host/channel.ts';
 import { logTaggedError } from '../../core/log.ts';
-import { wait } from '../../core/wait.ts';
+import { wait, withTimeout } from '../../core/wait.ts';
 import type { BrushPreviewRequest } from '../../core/host/engine/plugin.ts';
 import { brushImageTypes, EnginePluginChannels } from '../../engine/plugin.ts';
 import { previewSizeOf, sampleHeight as height, sampleSizeOf, type Brush } from './brush.ts';

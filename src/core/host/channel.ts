@@ -1,3 +1,5 @@
+import { withTimeout } from '../wait.ts';
+
 /*
  * The app runs inside a mobile host, and the two talk over named channels. This folder declares all of them. To build a
  * host, you don't have to read anything else.
@@ -57,15 +59,6 @@ export interface Channel<Calls, Answers> {
   ) => Promise<Calls[M] extends (argument: never) => infer R ? Awaited<R> : never>;
   /** Answers the other side's calls. Returns a function to stop. */
   answer(handlers: Partial<Answers>): () => void;
-}
-
-/** The work itself isn't cancelled after the time-out. */
-export function withTimeout<T>(work: Promise<T>, limitMs: number, late: () => Error): Promise<T> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const end = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(late()), limitMs);
-  });
-  return Promise.race([work, end]).finally(() => clearTimeout(timer));
 }
 
 interface Peer {

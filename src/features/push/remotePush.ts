@@ -4,7 +4,6 @@ import {
   isLoggedIn,
 } from '../../account/session/authController.ts';
 import { notificationUnreadCountProvider } from '../../community/messages/unreadCounts.ts';
-import { withTimeout } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 import { allowsNotifications, notificationPermission } from '../../core/host/push.ts';
 import { container } from '../../core/state.ts';
@@ -12,6 +11,7 @@ import { isOffline, networkControllerProvider } from '../../data/network.ts';
 import type { PushEnvelope } from './envelope.ts';
 import { AliyunPushGateway } from './gateway.ts';
 import { isForegroundProvider } from '../../core/foreground.ts';
+import { withTimeout } from '../../core/wait.ts';
 import { showNews } from './news.ts';
 import { isUsable, pushDeviceRegistration } from './pushDevices.ts';
 import { retryDelay } from './retryDelay.ts';
