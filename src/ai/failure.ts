@@ -3,11 +3,10 @@ import { aiErrorCodeMessage, type ApiFailure } from '../data/repository.ts';
 
 export class AiFailure extends Problem {
   /** For the analytics. */
-  readonly code: 'generate_failed' | 'capture_failed' | 'connection_failed';
+  declare readonly code: 'generate_failed' | 'capture_failed' | 'connection_failed';
 
   constructor(message: string, code: AiFailure['code'] = 'generate_failed') {
-    super(message);
-    this.code = code;
+    super(message, { code });
   }
 }
 

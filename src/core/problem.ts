@@ -6,8 +6,15 @@ import { isStorageFull } from './files.ts';
  */
 export class Problem extends Error {
   override readonly name = 'Problem';
+  /** For programs, such as the service's error code. */
+  readonly code: number | string | undefined;
 
-  static is(error: unknown): error is Error {
+  constructor(message?: string, options: ErrorOptions & { readonly code?: Problem['code'] } = {}) {
+    super(message, options);
+    this.code = options.code;
+  }
+
+  static is(error: unknown): error is Problem {
     return error instanceof Error && error.name === 'Problem';
   }
 }

@@ -1,3 +1,5 @@
+import type { Problem } from './problem.ts';
+
 /*
  * Occasional heavy work on pictures and files. Each task runs in its own worker, so that all its memory is freed
  * afterwards. The worker's file calls `answerTask` with the function that does the work.
@@ -7,9 +9,9 @@ type Bytes = Uint8Array<ArrayBuffer>;
 
 type Outcome<Result> =
   | { readonly result: Result }
-  | { readonly failure: { readonly name: string; readonly message: string } };
+  | { readonly failure: Pick<Problem, 'name' | 'message' | 'code'> };
 
-/** Runs the task in a new worker, which ends early if the signal aborts. Errors keep their name. */
+/** Runs the task in a new worker, which ends early if the signal aborts. Errors keep their name and code. */
 export async function runTask<Result = Bytes>(
   worker: Worker,
   task: unknown,
@@ -31,7 +33,7 @@ function ask<Result>(worker: Worker, task: unknown): Promise<Result> {
   return new Promise((resolve, reject) => {
     const hear = ({ data }: MessageEvent<Outcome<Result>>) => {
       if ('result' in data) resolve(data.result);
-      else reject(Object.assign(new Error(data.failure.message), { name: data.failure.name }));
+      else reject(Object.assign(new Error(data.failure.message), data.failure));
     };
     worker.addEventListener('message', hear, once);
     worker.addEventListener('error', ({ message }) => reject(new Error(message || '工作线程无法启动')), once);
@@ -99,10 +101,7 @@ export function answerTask<Task, Result = Bytes>(work: (task: Task) => Promise<R
     // A rejected promise wouldn't reach the caller.
     work(data).then(
       (result) => postMessage({ result }, { transfer: result instanceof Uint8Array ? [result.buffer] : [] }),
-      (error: unknown) => {
-        const { name, message } = error instanceof Error ? error : new Error(String(error));
-        postMessage({ failure: { name, message } });
-      },
+      ({ name, message, code }: Problem) => postMessage({ failure: { name, message, code } }),
     );
   });
 }

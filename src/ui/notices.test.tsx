@@ -58,18 +58,25 @@ test('a notice appears in the middle, unless it would cover a field; the one for
 });
 
 test.each([
-  ['await new Uint8Array(2 ** 60)', '复制失败: 请稍后重试'],
-  ["throw new Problem('该画布已被删除')", '复制失败: 该画布已被删除'],
-])('only a problem tells the user why something failed, also from a worker: %s', async (work, text) => {
-  const [task, problem] = ['../core/task.ts', '../core/problem.ts'].map(
-    (file) => new URL(file, import.meta.url),
-  );
-  const code = `
+  ['await new Uint8Array(2 ** 60)', '复制失败: 请稍后重试', undefined],
+  ["throw new Problem('该画布已被删除', { code: 404 })", '复制失败: 该画布已被删除', 404],
+])(
+  'only a problem tells the user why something failed, also from a worker: %s',
+  async (work, text, errorCode) => {
+    const [task, problem] = ['../core/task.ts', '../core/problem.ts'].map(
+      (file) => new URL(file, import.meta.url),
+    );
+    const code = `
     import { answerTask } from '${task}';
     import { Problem } from '${problem}';
     answerTask(async () => { ${work}; });`;
-  const address = URL.createObjectURL(new Blob([code], { type: 'text/javascript' }));
-  await render(<NoticeSlot />);
-  await runTask(new Worker(address, { type: 'module' }), 0).catch((error) => showFailure('复制失败', error));
-  await expect.element(screen.getByRole('status')).toHaveTextContent(text);
-});
+    const address = URL.createObjectURL(new Blob([code], { type: 'text/javascript' }));
+    await render(<NoticeSlot />);
+    const error = await runTask(new Worker(address, { type: 'module' }), 0).catch(
+      (reason: unknown) => reason,
+    );
+    expect(error).toHaveProperty('code', errorCode);
+    showFailure('复制失败', error);
+    await expect.element(screen.getByRole('status')).toHaveTextContent(text);
+  },
+);

@@ -11,7 +11,7 @@ import { showOverlayToast } from './notices.tsx';
 export class Refusal extends Problem {}
 
 /** Whether the service says that something doesn't exist, or that this user may not see it. */
-export const isNotFound = (error: unknown) => error instanceof Refusal && error.cause === 404;
+export const isNotFound = (error: unknown) => Problem.is(error) && error.code === 404;
 
 const signedOut = new StateError('The session has ended');
 
@@ -22,7 +22,7 @@ export function dataOf<T>(result: ApiResult<T>, problem?: string): T {
   if (result.success) return result.data;
   throw result.errorKind === 'cancelled'
     ? signedOut
-    : new Refusal(result.message || problem, { cause: result.code });
+    : new Refusal(result.message || problem, { code: result.code });
 }
 
 interface Submission {

@@ -114,7 +114,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
       await this.#finish(job, workId);
     } catch (error) {
       if (!ref.isCurrent) return;
-      if ((error as Error).cause === lostFileCode && !isSecondUpload) {
+      if (Problem.is(error) && error.code === lostFileCode && !isSecondUpload) {
         job.post = { ...job.post, blocks: job.post.blocks.map(withoutUpload) };
         return this.#run(job, true);
       }

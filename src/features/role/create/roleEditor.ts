@@ -18,7 +18,7 @@ import {
 } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { AppLogger } from '../../../core/log.ts';
-import { userMessage } from '../../../core/problem.ts';
+import { Problem, userMessage } from '../../../core/problem.ts';
 import { isEqual } from '../../../core/isEqual.ts';
 import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
 import { lostFileCode } from '../../../data/upload.ts';
@@ -136,7 +136,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
         return ref.isCurrent && draft ? this.#send(draft) : undefined;
       };
       const role = await send().catch((error: unknown) => {
-        if ((error as Error).cause !== lostFileCode || !ref.isCurrent) throw error;
+        if (!Problem.is(error) || error.code !== lostFileCode || !ref.isCurrent) throw error;
         this.change(withoutUploads(this.state));
         return send();
       });

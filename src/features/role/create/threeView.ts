@@ -40,11 +40,10 @@ const messages = {
 } as const;
 
 class RoleThreeViewGenerationError extends Problem {
-  readonly code: keyof typeof messages;
+  declare readonly code: keyof typeof messages;
 
   constructor(code: keyof typeof messages, cause?: unknown) {
-    super(messages[code], { cause });
-    this.code = code;
+    super(messages[code], { cause, code });
   }
 }
 
