@@ -64,7 +64,7 @@ export async function submit<T>(
   } catch (error) {
     if (error === signedOut) return undefined;
     const message = userMessage(error) ?? problem;
-    if (error instanceof Refusal) AppLogger.warning(`[submit] ${problem}: ${message}`);
+    if (Problem.is(error) && !error.cause) AppLogger.warning(`[submit] ${problem}: ${message}`);
     else AppLogger.error(`[submit] ${problem}`, error);
     if (page?.isOpen !== false) showOverlayToast(message);
     return undefined;

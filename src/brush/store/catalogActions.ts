@@ -108,8 +108,7 @@ export const catalogRequests: BrushCatalogRequests = {
       const applied = await brushRequests.applySelectedBrush({ ...session, brushId, drawMode });
       return { ...catalog, ...done, ...(applied.ok && { payload: applied.payload }) };
     } catch (error) {
-      if (error instanceof Refusal) return { ok: false, error: error.message };
-      logTaggedError(tag, 'runCatalogAction', `动作失败 action=${action}`, error);
+      if (!Problem.is(error)) logTaggedError(tag, 'runCatalogAction', `动作失败 action=${action}`, error);
       const problem = action.startsWith('export') ? '导出失败，请重试' : '操作失败，请重试';
       return { ok: false, error: userMessage(error) ?? problem };
     }
@@ -150,7 +149,6 @@ export async function importBrushes(path: string, groupId?: string): Promise<Imp
     await library.add(groupId || first!.groupId, added);
     return { ids, isGroup };
   } catch (error) {
-    const problem = userMessage(error) ?? '导入失败，请检查 .qtm 文件是否有效';
-    throw new Refusal(problem, { cause: error });
+    throw userMessage(error) ? error : new Problem('导入失败，请检查 .qtm 文件是否有效', { cause: error });
   }
 }

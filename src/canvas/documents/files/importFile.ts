@@ -1,6 +1,5 @@
-import { Problem, userMessage } from '../../../core/problem.ts';
+import { Problem } from '../../../core/problem.ts';
 import { fileExtension, fileName } from '../../../core/files.ts';
-import { Refusal } from '../../../ui/submit.ts';
 import { nextCanvasName } from '../canvasLifecycle.ts';
 import { importProjectArchive } from './projectFile.ts';
 import { importPsd } from './psdFile.ts';
@@ -13,14 +12,9 @@ export interface ImportRequest {
 
 /** Creates a canvas from the file and resolves to its id. Errors say why a file can't be imported. */
 export async function runImportRequest({ path, name }: ImportRequest, signal?: AbortSignal): Promise<string> {
-  try {
-    const extension = fileExtension(name);
-    if (extension === '.zenva') return await importProjectArchive(path, signal);
-    if (extension !== '.psd') throw new Problem('请选择 *.zenva 或 *.psd 文件');
-    const title = fileName(name).slice(0, -extension.length).trim();
-    return await importPsd(path, title || (await nextCanvasName()), signal);
-  } catch (error) {
-    const problem = userMessage(error);
-    throw problem ? new Refusal(problem, { cause: error }) : error;
-  }
+  const extension = fileExtension(name);
+  if (extension === '.zenva') return importProjectArchive(path, signal);
+  if (extension !== '.psd') throw new Problem('请选择 *.zenva 或 *.psd 文件');
+  const title = fileName(name).slice(0, -extension.length).trim();
+  return importPsd(path, title || (await nextCanvasName()), signal);
 }
