@@ -1,7 +1,8 @@
 import { readFile } from '../core/files.ts';
+import { Problem } from '../core/problem.ts';
 import { container } from '../core/state.ts';
+import { dataOf } from '../data/repository.ts';
 import { UploadService } from '../data/upload.ts';
-import { dataOf, Refusal } from '../ui/submit.ts';
 import { UserRepository } from './authRepository.ts';
 import { authControllerProvider } from './session/authController.ts';
 
@@ -30,6 +31,6 @@ async function uploadAvatar(path: string): Promise<string> {
   try {
     return (await UploadService.uploadAvatar((await readFile(path))!)).fileUrl;
   } catch (error) {
-    throw new Refusal('头像上传失败，请重试', { cause: error });
+    throw new Problem('头像上传失败，请重试', { cause: error });
   }
 }

@@ -6,10 +6,10 @@ import { container } from '../core/state.ts';
 import { wait } from '../core/wait.ts';
 import { openStream } from '../data/http.ts';
 import { networkControllerProvider, whenReachable } from '../data/network.ts';
-import { BaseRepository, parseDone, parseMap, type ApiResult } from '../data/repository.ts';
+import { BaseRepository, isLostFile, parseDone, parseMap, type ApiResult } from '../data/repository.ts';
 import { apiBaseUrl } from '../data/server.ts';
 import { TransportError } from '../data/transfer.ts';
-import { lostFileCode, UploadService } from '../data/upload.ts';
+import { UploadService } from '../data/upload.ts';
 import { formatLogValue, logged } from './comfyLog.ts';
 import { AiFailure, aiFailureMessage, failureOf } from './failure.ts';
 
@@ -179,7 +179,7 @@ export async function createTask(request: TaskRequest, signal: AbortSignal): Pro
   return retryWhenReachable(async (limit) => {
     const result = await repository.createTask(request, nonce, limit);
     if (result.success) return result.data;
-    throw result.code === lostFileCode ? new LostByService(result.message) : failureOf(result);
+    throw isLostFile(result) ? new LostByService(result.message) : failureOf(result);
   }, signal);
 }
 

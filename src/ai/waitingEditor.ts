@@ -5,7 +5,7 @@ export interface WaitingEditor {
 }
 
 export interface Receiver {
-  /** Puts the picture into the role's draft. Throws a `Refusal` if that isn't possible. */
+  /** Puts the picture into the role's draft. Throws a `Problem` if that isn't possible. */
   readonly take: (editor: WaitingEditor, imagePath: string) => Promise<void>;
   /** Called when the user has left the canvas. */
   readonly comeBack: (canvasId: string, editor: WaitingEditor) => void;

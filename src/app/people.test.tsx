@@ -16,12 +16,12 @@ import {
   RouterStartupGate,
 } from '../core/navigation.ts';
 import { container } from '../core/state.ts';
+import { dataOf } from '../data/repository.ts';
 import { apiBaseUrl } from '../data/server.ts';
 import '../data/testService.ts';
 import { CommentRepository } from '../features/work/comments/comments.ts';
 import { AppPushOverlayHost } from '../features/push/PushHost.tsx';
 import { AppScreen } from '../ui/AppScreen.tsx';
-import { dataOf } from '../ui/submit.ts';
 import '../ui/theme.css';
 import { mayOpen, pageOf } from './routes.tsx';
 

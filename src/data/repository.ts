@@ -1,5 +1,7 @@
+import { StateError } from '../core/container.ts';
 import { asJsonMap, type JsonMap } from '../core/json.ts';
 import { AppLogger, debugPrint } from '../core/log.ts';
+import { Problem } from '../core/problem.ts';
 import { ApiException, sendRequest, type ApiRequest } from './http.ts';
 import { TransportError, type ApiErrorKind, type TransportErrorKind } from './transfer.ts';
 
@@ -18,6 +20,27 @@ export interface ApiFailure {
   /** The service's error code, or the HTTP status. */
   readonly code?: number | undefined;
 }
+
+/** What `dataOf` throws after a change of account. */
+export const signedOut = new StateError('The session has ended');
+
+/** Returns a call's data. If the call has failed, throws a `Problem` with the service's message or else the given one. */
+export function dataOf<T>(result: ApiResult<T>, problem?: string): T {
+  if (result.success) return result.data;
+  throw result.errorKind === 'cancelled'
+    ? signedOut
+    : new Problem(result.message || problem, { code: result.code });
+}
+
+/** For failed results and for errors. */
+const hasCode = (code: number) => (failure: unknown) =>
+  failure instanceof Object && 'code' in failure && failure.code === code;
+
+/** Whether the service says that something doesn't exist, or that this user may not see it. */
+export const isNotFound = hasCode(404);
+
+/** Whether the service no longer has a file that was uploaded earlier, and wants it again. */
+export const isLostFile = hasCode(404_100);
 
 /** If it throws, the call fails as "parsing". */
 export type Parser<T> = (data: unknown) => T;

@@ -15,9 +15,6 @@ export interface UploadedImage {
   readonly objectKey: string;
 }
 
-/** The service no longer has a file that was uploaded earlier, and wants it again. */
-export const lostFileCode = 404_100;
-
 type OnProgress = (fraction: number) => void;
 
 type Upload = (file: Blob, onProgress?: OnProgress) => Promise<UploadedImage>;

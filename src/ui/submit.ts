@@ -1,29 +1,10 @@
-import { StateError } from '../core/container.ts';
 import { repeatMs } from '../core/doubleTap.ts';
 import { AppLogger } from '../core/log.ts';
 import { Problem, userMessage } from '../core/problem.ts';
 import { container } from '../core/state.ts';
-import type { ApiResult } from '../data/repository.ts';
+import { signedOut } from '../data/repository.ts';
 import { currentPage, loadingProvider, showLoading } from './loading.tsx';
 import { showOverlayToast } from './notices.tsx';
-
-/** Throw it in `submit` to end the submission with a message for the user. */
-export class Refusal extends Problem {}
-
-/** Whether the service says that something doesn't exist, or that this user may not see it. */
-export const isNotFound = (error: unknown) => Problem.is(error) && error.code === 404;
-
-const signedOut = new StateError('The session has ended');
-
-/**
- * Returns a call's data. If the call has failed, throws a `Refusal` with the service's message or else the given one.
- */
-export function dataOf<T>(result: ApiResult<T>, problem?: string): T {
-  if (result.success) return result.data;
-  throw result.errorKind === 'cancelled'
-    ? signedOut
-    : new Refusal(result.message || problem, { code: result.code });
-}
 
 interface Submission {
   /** Shown if the error has no message for the user. */

@@ -1,9 +1,11 @@
 import { openLocation } from '../../core/navigation.ts';
+import { Problem } from '../../core/problem.ts';
+import { dataOf } from '../../data/repository.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { AppTopBar } from '../../ui/PageFrame.tsx';
 import { announcementUrl } from '../../ui/pageLinks.ts';
 import { usePage } from '../../ui/PageStackView.tsx';
-import { dataOf, Refusal, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import { WebFrame } from '../../ui/WebViewPage.tsx';
 import { UserRepository } from '../authRepository.ts';
 import { findBinding } from '../security/authBindings.ts';
@@ -18,7 +20,7 @@ export function AccountDeletionIntroPage() {
       const { items } = dataOf(await UserRepository.getAuthBindings());
       const binding = findBinding(items, 'MOBILE');
       if (binding) return binding;
-      throw new Refusal('账号绑定信息异常，请稍后重试');
+      throw new Problem('账号绑定信息异常，请稍后重试');
     });
     if (!phone || !page.isOpen) return;
     // Without a phone number, we can't verify the user by SMS.

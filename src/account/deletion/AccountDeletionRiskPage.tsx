@@ -1,11 +1,13 @@
 import { useState } from 'react';
 import { MdWarningAmber } from 'react-icons/md';
+import { Problem } from '../../core/problem.ts';
+import { dataOf } from '../../data/repository.ts';
 import type { ApiErrorKind } from '../../data/transfer.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { AppTopBar } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
-import { dataOf, Refusal, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import { ConsentRow } from '../AgreementRow.tsx';
 import { isDeletionPending, UserRepository } from '../authRepository.ts';
 import { endSession } from '../session/endSession.ts';
@@ -79,7 +81,7 @@ async function requestDeletion(verificationToken: string): Promise<void> {
   const isAccepted = await submit({ waiting: '提交中...', problem }, async () => {
     const result = await UserRepository.confirmAccountDeletion(verificationToken);
     if (result.success || !uncertain.has(result.errorKind)) dataOf(result);
-    else if (!(await hasPendingDeletion())) throw new Refusal('注销申请结果暂无法确认，请稍后重试');
+    else if (!(await hasPendingDeletion())) throw new Problem('注销申请结果暂无法确认，请稍后重试');
     return true;
   });
   if (!isAccepted) return;

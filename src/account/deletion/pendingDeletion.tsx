@@ -1,6 +1,7 @@
+import { dataOf } from '../../data/repository.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { dataOf, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import { adaptiveValue, currentLayout } from '../../ui/theme.ts';
 import { isDeletionPending, UserRepository } from '../authRepository.ts';
 import { endSession } from '../session/endSession.ts';

@@ -1,10 +1,11 @@
 import { TrackingService } from '../../core/analytics.ts';
 import { AppLogger } from '../../core/log.ts';
+import { Problem } from '../../core/problem.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { preferences } from '../../core/storage.ts';
-import type { ApiResult } from '../../data/repository.ts';
+import { dataOf, type ApiResult } from '../../data/repository.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { dataOf, Refusal, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import { AuthRepository, type BindResult, type LoginResponse } from '../authRepository.ts';
 import { refuseIfRestricted } from '../guards.ts';
 import { isValidMobileNumber } from '../phone/phoneNumber.ts';
@@ -33,7 +34,7 @@ interface LoginState {
 }
 
 function checkBound(result: ApiResult<BindResult>, fallback: string): void {
-  if (!dataOf(result, fallback).success) throw new Refusal(fallback);
+  if (!dataOf(result, fallback).success) throw new Problem(fallback);
 }
 
 /** Signs users in and registers new ones. The login page watches the session and closes once a user is signed in. */
@@ -87,7 +88,7 @@ class LoginController extends Controller<LoginState> {
     const answer = await authorize();
     if (answer.status === 'cancelled') return;
     if (answer.status !== 'success') {
-      throw new Refusal(answer.status === 'failure' ? answer.message : notInstalled);
+      throw new Problem(answer.status === 'failure' ? answer.message : notInstalled);
     }
     const result = await AuthRepository.loginWithOAuth(provider, answer.token);
     const login = dataOf(result, '第三方登录验证失败，请重试');
@@ -192,7 +193,7 @@ class LoginController extends Controller<LoginState> {
 
   async #enter(login: LoginResponse, method: LoginMethod, phone?: string): Promise<void> {
     if (!(await container.controller(authControllerProvider).login(login))) {
-      throw new Refusal('登录状态已更新，请重试');
+      throw new Problem('登录状态已更新，请重试');
     }
     if (phone !== undefined) preferences.set('last_login_phone', phone);
     preferences.set('last_login_method', method);
@@ -217,7 +218,7 @@ class LoginController extends Controller<LoginState> {
 function registerTokenOf({ registerToken }: LoginResponse, problem: string): string {
   if (registerToken) return registerToken;
   AppLogger.warning('[登录][LoginController] 新用户缺少注册临时凭证');
-  throw new Refusal(problem);
+  throw new Problem(problem);
 }
 
 /** Tells the user if the number isn't valid. */

@@ -1,9 +1,11 @@
 import { useState, type ReactNode } from 'react';
 import { AppLogger } from '../../core/log.ts';
+import { Problem } from '../../core/problem.ts';
 import { container } from '../../core/state.ts';
+import { dataOf } from '../../data/repository.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { dataOf, Refusal, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { AuthRepository, UserRepository } from '../authRepository.ts';
 import { Form } from '../Form.tsx';
@@ -77,7 +79,7 @@ async function bindPhone(phone: string, code: string, token: string | undefined)
   const answer = await submit({ waiting: '绑定中...', problem: '绑定失败，请稍后重试' }, async () => {
     const result = dataOf(await UserRepository.bindMobile(phone, code, token));
     if (result.success || result.alreadyBound) return result;
-    throw new Refusal();
+    throw new Problem();
   });
   if (!answer) return false;
   const place = '[手机号绑定][BindPhoneForm.bindPhone]';

@@ -1,12 +1,13 @@
 import { useState } from 'react';
 import { AppLogger } from '../../core/log.ts';
 import { openLocation, routeLocation } from '../../core/navigation.ts';
-import type { ApiResult } from '../../data/repository.ts';
+import { Problem } from '../../core/problem.ts';
+import { dataOf, type ApiResult } from '../../data/repository.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
-import { dataOf, Refusal, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { AuthRepository, UserRepository } from '../authRepository.ts';
 import { Form } from '../Form.tsx';
@@ -76,7 +77,7 @@ export function IdentityVerificationPage({ type }: IdentityVerificationPageProps
     const token = await submit({ waiting: '验证中...', problem: '验证失败，验证码不正确' }, async () => {
       const proof = dataOf(await verify(code));
       if (proof) return proof;
-      throw new Refusal('验证失败，未获取到有效凭证');
+      throw new Problem('验证失败，未获取到有效凭证');
     });
     if (!token || !page.isOpen) return;
     AppLogger.info('[身份认证][IdentityVerificationPage.confirm] 验证码校验成功');

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
-import type { ApiResult } from '../../data/repository.ts';
+import { dataOf, type ApiResult } from '../../data/repository.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { dataOf, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import { FormField } from '../Form.tsx';
 import styles from './phoneFields.module.css';
 

@@ -1,6 +1,6 @@
+import { Problem } from '../../core/problem.ts';
 import { AsyncController, container, controllerProvider } from '../../core/state.ts';
-import type { ApiResult } from '../../data/repository.ts';
-import { dataOf, Refusal } from '../../ui/submit.ts';
+import { dataOf, type ApiResult } from '../../data/repository.ts';
 import { UserRepository, type AuthBindingItem, type BindResult } from '../authRepository.ts';
 import { authControllerProvider, currentUserIdProvider } from '../session/authController.ts';
 import { socialApps } from '../socialLogin.ts';
@@ -50,17 +50,17 @@ class AuthBindingsController extends AsyncController<readonly AuthBindingItem[]>
     // The user may have signed out in another tab meanwhile.
     if (!ref.isCurrent || answer.status === 'cancelled') return undefined;
     if (answer.status !== 'success') {
-      throw new Refusal((answer.status === 'failure' ? answer.message : notInstalled) || failure);
+      throw new Problem((answer.status === 'failure' ? answer.message : notInstalled) || failure);
     }
-    if (answer.token === '') throw new Refusal(failure);
+    if (answer.token === '') throw new Problem(failure);
     const result = dataOf(await bind(answer.token, force), failure);
     if (result.success) this.#change(provider, true);
-    else if (!result.alreadyBound) throw new Refusal(failure);
+    else if (!result.alreadyBound) throw new Problem(failure);
     return result;
   }
 
   async unbind(provider: BindableProvider): Promise<void> {
-    if (!dataOf(await UserRepository.unbind(provider))) throw new Refusal();
+    if (!dataOf(await UserRepository.unbind(provider))) throw new Problem();
     this.#change(provider, false);
   }
 

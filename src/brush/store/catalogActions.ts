@@ -8,7 +8,6 @@ import { runTask } from '../../core/task.ts';
 import { shareFile } from '../../media/sharing.ts';
 import { temporaryFolder } from '../../media/pickMedia.ts';
 import { showLoading } from '../../ui/loading.tsx';
-import { Refusal } from '../../ui/submit.ts';
 import { drawingMemory } from '../model/memory.ts';
 import { toolOf } from '../model/tool.ts';
 import {
@@ -38,7 +37,7 @@ interface Done {
 const actions: Readonly<Record<BrushCatalogAction, (request: Request) => Promise<Done>>> = {
   async delete({ brushId, groupId, drawMode }) {
     const id = chosen(brushId);
-    if (isBuiltIn(id)) throw new Refusal('仅可删除本应用保存的自定义笔刷');
+    if (isBuiltIn(id)) throw new Problem('仅可删除本应用保存的自定义笔刷');
     await library.remove(id);
     // Selects another brush of the open group.
     const next = (await library.groups()).find((group) => group.groupId === groupId)?.brushes[0];
@@ -48,7 +47,7 @@ const actions: Readonly<Record<BrushCatalogAction, (request: Request) => Promise
 
   async reset({ brushId }) {
     const id = chosen(brushId);
-    if (!isBuiltIn(id)) throw new Refusal('仅支持重置预设笔刷');
+    if (!isBuiltIn(id)) throw new Problem('仅支持重置预设笔刷');
     await library.remove(id);
     return { message: '已重置当前笔刷', hasChanged: true };
   },
@@ -62,15 +61,15 @@ const actions: Readonly<Record<BrushCatalogAction, (request: Request) => Promise
 
   async export({ brushId }) {
     const brush = await library.find(chosen(brushId));
-    if (!brush) throw new Refusal('笔刷不存在');
+    if (!brush) throw new Problem('笔刷不存在');
     const isShared = await share(brush.title, await writeBrushDocument([brush]));
     return isShared ? { message: '已导出笔刷' } : { message: '已取消导出', cancelled: true };
   },
 
   async exportGroup({ groupId }) {
-    if (!groupId) throw new Refusal('未选中分组');
+    if (!groupId) throw new Problem('未选中分组');
     const group = (await library.groups()).find((each) => each.groupId === groupId);
-    if (!group) throw new Refusal('当前分组没有可导出笔刷');
+    if (!group) throw new Problem('当前分组没有可导出笔刷');
     const isShared = await share(group.title, await writeBrushDocument(group.brushes, group));
     return isShared ? { message: '已导出笔刷组' } : { message: '已取消导出', cancelled: true };
   },
@@ -116,14 +115,14 @@ export const catalogRequests: BrushCatalogRequests = {
 };
 
 function chosen(brushId: string | undefined): string {
-  if (!brushId) throw new Refusal('未选中笔刷');
+  if (!brushId) throw new Problem('未选中笔刷');
   return brushId;
 }
 
 /** Resolves to false if the user cancels. */
 async function share(title: string, content: Uint8Array<ArrayBuffer>): Promise<boolean> {
   // A larger file couldn't be imported again.
-  if (content.length > maxDocumentBytes) throw new Refusal('这组笔刷的图片过多，请逐支导出');
+  if (content.length > maxDocumentBytes) throw new Problem('这组笔刷的图片过多，请逐支导出');
   const name = title.replaceAll(/[^\w\-\u4E00-\u9FFF]+/g, '_').slice(0, 64) || 'brush';
   const path = joinPath(await temporaryFolder(), name + documentExtension);
   await writePassingFile(path, content);

@@ -6,9 +6,10 @@ import { colorFromRgb, rgbFromColor, type Argb } from '../../core/color.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
 import { showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
-import { Refusal, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import type { DrawingEngine } from '../../core/drawing/engine.ts';
 import { clamp } from '../../core/pixels/geometry.ts';
+import { Problem } from '../../core/problem.ts';
 import type { DeskApp } from './app.ts';
 
 interface ToolBrush {
@@ -182,7 +183,7 @@ export class BrushController extends Controller<Brushes> {
     const request = { action, groupId, drawMode: drawModes[tool], ...(brushId !== undefined && { brushId }) };
     const done = await submit({ problem: '操作失败，请重试' }, async () => {
       const answer = await this.#app.ask('brushCatalogAction', request, { timeout: Infinity });
-      if (!answer.ok) throw new Refusal(answer.error);
+      if (!answer.ok) throw new Problem(answer.error);
       return answer;
     });
     if (!done) return;

@@ -1,10 +1,11 @@
 import { AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
+import { dataOf } from '../../data/repository.ts';
 import { userBlockChanged } from '../../data/user.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { dataOf, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import styles from './block.module.css';
 import { PeopleRepository } from './people.ts';
 

@@ -1,10 +1,10 @@
 import { guardCommunityAction } from '../../account/guards.ts';
 import { TrackingService } from '../../core/analytics.ts';
 import { container } from '../../core/state.ts';
-import type { ApiResult } from '../../data/repository.ts';
+import { dataOf, type ApiResult } from '../../data/repository.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { dataOf, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import styles from './roleActions.module.css';
 import { roleEditDrafts } from './roleDrafts.ts';
 import { roleInteractionControllerProvider } from './roleInteractions.ts';

@@ -1,9 +1,14 @@
 import * as v from 'valibot';
 import { mapsIn, type JsonMap } from '../../core/json.ts';
 import { asyncProvider } from '../../core/state.ts';
-import { BaseRepository, type ApiResult, type CursorPage, type Paging } from '../../data/repository.ts';
+import {
+  BaseRepository,
+  dataOf,
+  type ApiResult,
+  type CursorPage,
+  type Paging,
+} from '../../data/repository.ts';
 import { flag, integer, listOf, optionalText, requiredInteger, text } from '../../data/schema.ts';
-import { dataOf } from '../../ui/submit.ts';
 import { parseWork } from '../works/works.ts';
 
 type RoleLifecycle =

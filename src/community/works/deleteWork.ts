@@ -1,8 +1,9 @@
 import dialogPicture from '../../assets/dialog-warning.svg';
 import { AppEventBus } from '../../core/events.ts';
+import { dataOf } from '../../data/repository.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { dataOf, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import { workDeleted, WorkRepository } from './works.ts';
 
 /** Deletes a work of the signed-in user after confirmation. Resolves to whether it is deleted. */

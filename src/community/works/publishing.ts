@@ -6,9 +6,8 @@ import { debugPrint } from '../../core/log.ts';
 import { Problem, userMessage } from '../../core/problem.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
 import { isCutOff, isOffline, networkControllerProvider } from '../../data/network.ts';
-import { networkErrorMessage } from '../../data/repository.ts';
-import { lostFileCode, sendAll, UploadService } from '../../data/upload.ts';
-import { dataOf } from '../../ui/submit.ts';
+import { dataOf, isLostFile, isNotFound, networkErrorMessage } from '../../data/repository.ts';
+import { sendAll, UploadService } from '../../data/upload.ts';
 import type { OpenDraft } from '../drafts.ts';
 import {
   imagesOf,
@@ -114,7 +113,7 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
       await this.#finish(job, workId);
     } catch (error) {
       if (!ref.isCurrent) return;
-      if (Problem.is(error) && error.code === lostFileCode && !isSecondUpload) {
+      if (isLostFile(error) && !isSecondUpload) {
         job.post = { ...job.post, blocks: job.post.blocks.map(withoutUpload) };
         return this.#run(job, true);
       }
@@ -224,8 +223,7 @@ async function send(job: Job): Promise<number> {
   const update = (id: number) => WorkRepository.updateWork(id, { ...unchanged, ...updateBodyOf(job.post) });
   if (editingWorkId !== undefined) {
     const changed = await update(editingWorkId);
-    const isGone = !changed.success && changed.code === 404;
-    if (!isGone) {
+    if (!isNotFound(changed)) {
       dataOf(changed, '编辑失败');
       return editingWorkId;
     }

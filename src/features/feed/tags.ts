@@ -2,8 +2,7 @@ import { WorkListController } from '../../community/works/workList.ts';
 import { WorkRepository } from '../../community/works/works.ts';
 import { AppLogger } from '../../core/log.ts';
 import { asyncProvider, controllerProvider, family } from '../../core/state.ts';
-import type { Cursor } from '../../data/repository.ts';
-import { dataOf } from '../../ui/submit.ts';
+import { dataOf, type Cursor } from '../../data/repository.ts';
 
 /** Looks up a tag's id by its name; undefined if there is no such tag. */
 export const tagIdentityControllerProvider = family((name: string) =>

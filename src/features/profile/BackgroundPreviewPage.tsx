@@ -5,7 +5,9 @@ import { refuseIfRestricted } from '../../account/guards.ts';
 import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
 import defaultBackground from '../../assets/mine-header.svg';
 import { readFile } from '../../core/files.ts';
+import { Problem } from '../../core/problem.ts';
 import { container } from '../../core/state.ts';
+import { dataOf } from '../../data/repository.ts';
 import { UploadService } from '../../data/upload.ts';
 import { cropProfileBackgroundImage } from '../../media/cropImage.tsx';
 import { chooseImages } from '../../media/pickMedia.ts';
@@ -14,7 +16,7 @@ import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
-import { dataOf, Refusal, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import styles from './pictures.module.css';
 
 interface BackgroundPreviewPageProps {
@@ -77,7 +79,7 @@ export function BackgroundPreviewPage({ imageUrl, canEdit }: BackgroundPreviewPa
 
 async function saveBackground(path: string): Promise<true> {
   const { objectKey } = await UploadService.uploadProfileBackground((await readFile(path))!);
-  if (objectKey === '') throw new Refusal('上传参数解析异常，请重试');
+  if (objectKey === '') throw new Problem('上传参数解析异常，请重试');
   const saved = dataOf(await UserRepository.saveProfileBackground(objectKey), '同步服务器背景图失败');
   const { user } = container.read(authControllerProvider).value ?? {};
   if (user) {

@@ -13,6 +13,7 @@ import { fileExists, isLocalFile } from '../../core/files.ts';
 import { formatShortDate, parseDateTime, twoDigits } from '../../core/format.ts';
 import { parseIntLenient, textOrEmpty } from '../../core/json.ts';
 import type { Provider } from '../../core/container.ts';
+import { Problem } from '../../core/problem.ts';
 import { controllerProvider } from '../../core/state.ts';
 import type { PagedListState } from '../../data/pagedList.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
@@ -20,7 +21,7 @@ import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { PressScaleWrapper } from '../../ui/PressScaleWrapper.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { EmptyView, PagedList, usePagedList } from '../../ui/PagedList.tsx';
-import { Refusal, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import { coverHeightForAspect, useLayout } from '../../ui/theme.ts';
 import styles from './DraftsTab.module.css';
 
@@ -171,7 +172,7 @@ async function askToDelete({ drafts, deletion }: DraftKind, id: string): Promise
   });
   if (!isSure) return;
   const isDone = await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () => {
-    if (!(await drafts.delete(id))) throw new Refusal('这份草稿正在别处编辑或发布，请稍后再试');
+    if (!(await drafts.delete(id))) throw new Problem('这份草稿正在别处编辑或发布，请稍后再试');
     return true;
   });
   if (isDone) showOverlayToast('已删除');

@@ -25,13 +25,13 @@ import { AppButton } from '../../ui/AppButton.tsx';
 import { useValue } from '../../ui/hooks.ts';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { EmptyView, NetworkErrorView } from '../../ui/PagedList.tsx';
-import { isNotFound } from '../../ui/submit.ts';
 import { showLikesSummary } from './likesSummary.tsx';
 import { MyProfile } from './MyProfile.tsx';
 import { ProfileFrame, ProfileIdentity } from './ProfileFrame.tsx';
 import { userProfileControllerProvider, userProfileWorksControllerProvider } from './userProfile.ts';
 import styles from './UserProfilePage.module.css';
 import { WorkCards } from '../../community/works/WorkCards.tsx';
+import { isNotFound } from '../../data/repository.ts';
 
 export function UserProfilePage({ id }: { readonly id: string }) {
   const userId = parseIntLenient(id) ?? 0;

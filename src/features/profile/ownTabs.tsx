@@ -17,7 +17,7 @@ import type { Provider } from '../../core/container.ts';
 import { container } from '../../core/state.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { EmptyView } from '../../ui/PagedList.tsx';
-import { dataOf, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import { mineDraftsControllerProvider, PostDrafts, RoleDrafts } from './DraftsTab.tsx';
 import {
   mineCollectedControllerProvider,
@@ -25,6 +25,7 @@ import {
   minePublishedControllerProvider,
 } from './myWorks.ts';
 import { WorkCards } from '../../community/works/WorkCards.tsx';
+import { dataOf } from '../../data/repository.ts';
 
 interface Renewable {
   readonly refresh: () => Promise<unknown>;

@@ -7,7 +7,7 @@ import { isHttpUrl } from '../../core/links.ts';
 import { AppLogger } from '../../core/log.ts';
 import { asyncProvider, container } from '../../core/state.ts';
 import { prefetchToDisk } from '../../data/pictures.ts';
-import { BaseRepository } from '../../data/repository.ts';
+import { BaseRepository, dataOf } from '../../data/repository.ts';
 import { flag, integer, listOf, text } from '../../data/schema.ts';
 import { loadVideo } from '../../media/shortVideos.ts';
 import { AppVideoPlayer } from '../../media/VideoPlayer.tsx';
@@ -16,7 +16,6 @@ import { showDialog } from '../../ui/dialogs.tsx';
 import { useBackOnline, useValue } from '../../ui/hooks.ts';
 import { PressScaleWrapper } from '../../ui/PressScaleWrapper.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
-import { dataOf } from '../../ui/submit.ts';
 import styles from './academy.module.css';
 
 const tutorialSchema = v.object({

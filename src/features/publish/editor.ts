@@ -28,13 +28,13 @@ import { TrackingService } from '../../core/analytics.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { isLocalFile } from '../../core/files.ts';
 import { AppLogger } from '../../core/log.ts';
-import { userMessage } from '../../core/problem.ts';
+import { Problem, userMessage } from '../../core/problem.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
+import { dataOf } from '../../data/repository.ts';
 import { tellStillPictures } from '../../media/animations.ts';
 import type { PickedPicture } from '../../media/studioPicks.ts';
 import { withMoved } from '../../ui/lineSorting.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
-import { dataOf, Refusal } from '../../ui/submit.ts';
 import { fitText, withoutEmptyTexts, withTextsAround } from './blocks.ts';
 import { inspectPicture, withDownloadedPictures } from './pictures.ts';
 import { offerGhostDraftRecovery } from './unfinished.tsx';
@@ -282,9 +282,9 @@ class PublishEditorController extends Controller<PublishEditorState> {
   /** Opens a new or saved draft. Resolves to its post, including changes that were never saved. */
   async #openDraft(id?: string): Promise<Post> {
     const saved = id === undefined ? undefined : await DraftStorage.read(id);
-    if (id !== undefined && !saved) throw new Refusal('草稿已不存在');
+    if (id !== undefined && !saved) throw new Problem('草稿已不存在');
     const draft = await DraftStorage.open(id);
-    if (!draft) throw new Refusal('这篇草稿正在别处编辑或发布，请稍后再打开');
+    if (!draft) throw new Problem('这篇草稿正在别处编辑或发布，请稍后再打开');
     return this.#draft.begin(draft, async () => {
       const unfinished = await draft.unfinished();
       const content = unfinished ?? saved;

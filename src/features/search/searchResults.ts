@@ -10,8 +10,7 @@ import { WorkListController } from '../../community/works/workList.ts';
 import { toWorkCard, WorkRepository } from '../../community/works/works.ts';
 import type { AsyncValue } from '../../core/container.ts';
 import { asyncProvider, AsyncController, container, controllerProvider, family } from '../../core/state.ts';
-import type { Cursor } from '../../data/repository.ts';
-import { dataOf } from '../../ui/submit.ts';
+import { dataOf, type Cursor } from '../../data/repository.ts';
 import { SearchRepository, type SearchDiscovery, type SearchSort } from './searchApi.ts';
 
 const labels = { tag: '搜索结果', name: 'SearchResultController', refreshFailure: '搜索失败，请重试' };

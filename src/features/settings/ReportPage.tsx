@@ -2,7 +2,8 @@ import { MdCheckCircle, MdRadioButtonUnchecked } from 'react-icons/md';
 import { usePersistedText } from '../../account/persistedText.ts';
 import { reportPage } from '../../community/pageLinks.ts';
 import { TrackingService } from '../../core/analytics.ts';
-import { BaseRepository, parseDone } from '../../data/repository.ts';
+import { Problem } from '../../core/problem.ts';
+import { BaseRepository, dataOf, parseDone } from '../../data/repository.ts';
 import { UploadService } from '../../data/upload.ts';
 import { ImageGridPicker } from '../../media/ImageGridPicker.tsx';
 import { usePersistedForm } from '../../media/persistedForm.ts';
@@ -11,7 +12,7 @@ import { showOverlayNotice } from '../../ui/notices.tsx';
 import { MenuList } from '../../ui/MenuList.tsx';
 import { AppPageFrame } from '../../ui/PageFrame.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
-import { dataOf, Refusal, submit } from '../../ui/submit.ts';
+import { submit } from '../../ui/submit.ts';
 import { unfocus } from '../../ui/theme.ts';
 import styles from './form.module.css';
 import { DetailsField, uploadPictures } from './formParts.tsx';
@@ -61,8 +62,8 @@ export function ReportPage({ targetId, targetType }: ReportPageProps) {
     const isSent = await submit({ waiting: '提交中...', problem }, async () => {
       const id = /^[1-9]\d{0,15}$/.test(targetId) ? Number(targetId) : undefined;
       const type = targetTypeCodes[targetType];
-      if (id === undefined) throw new Refusal('举报目标无效，无法提交');
-      if (type === undefined) throw new Refusal('举报目标类型不受支持');
+      if (id === undefined) throw new Problem('举报目标无效，无法提交');
+      if (type === undefined) throw new Problem('举报目标类型不受支持');
       const details = text.trim();
       const urls = await uploadPictures(images, UploadService.uploadReportImage);
       const report = {

@@ -14,6 +14,7 @@ import type { DrawingPageRequests } from '../../../core/host/drawingPage.ts';
 import type { EditedBrush, OpenedBrush } from '../../../core/host/drawingPage/brushes.ts';
 import { AppLogger } from '../../../core/log.ts';
 import type { Pixels } from '../../../core/pixels/geometry.ts';
+import { Problem } from '../../../core/problem.ts';
 import { container } from '../../../core/state.ts';
 import {
   showConfirmDialog,
@@ -24,7 +25,7 @@ import {
 } from '../../../ui/dialogs.tsx';
 import { panelsAreSheets } from '../../../ui/FloatingPanel.tsx';
 import { useLeaveGuard, usePage } from '../../../ui/PageStackView.tsx';
-import { Refusal, submit } from '../../../ui/submit.ts';
+import { submit } from '../../../ui/submit.ts';
 import { currentLayout } from '../../../ui/theme.ts';
 import { PixelsView } from '../../controls/PixelsView.tsx';
 import type { Drawing } from '../drawing.ts';
@@ -42,7 +43,7 @@ export async function editBrush(
   const { app } = drawing;
   const opened = await submit({ problem: '笔刷未能打开，请重试' }, async () => {
     const answer = await app.ask('openBrushPropertyEditor', { ...wanted, drawMode });
-    if (!answer.ok) throw new Refusal(answer.error);
+    if (!answer.ok) throw new Problem(answer.error);
     return answer;
   });
   if (!opened) return;
@@ -97,7 +98,7 @@ function Editing({ drawing, opened, close }: EditingProps) {
     const apply = async (request: ReturnType<DrawingPageRequests['pickBrushLibraryImage']>) => {
       const isDone = await submit({ problem: '图片未能应用，请重试', isQuiet: true }, async () => {
         const answer = await request;
-        if (!answer.ok) throw new Refusal(answer.error);
+        if (!answer.ok) throw new Problem(answer.error);
         if (!answer.cancelled) show(answer);
         return !answer.cancelled;
       });

@@ -1,11 +1,12 @@
 import type { ExportFormat, ExportMarks } from '../../../core/host/drawingPage/pictures.ts';
 import { joinPath, openTemporaryFolder, removeFile, writePassingFile } from '../../../core/files.ts';
+import { Problem } from '../../../core/problem.ts';
 import { container } from '../../../core/state.ts';
 import { requestAlbumAccess, saveToAppAlbum } from '../../../media/album.ts';
 import { shareFile } from '../../../media/sharing.ts';
 import { useSelected } from '../../../ui/hooks.ts';
 import { showToast } from '../../../ui/notices.tsx';
-import { Refusal, submit } from '../../../ui/submit.ts';
+import { submit } from '../../../ui/submit.ts';
 import { exportWatermarkProvider } from '../../documents/files/exportMarks.ts';
 import type { Drawing } from '../drawing.ts';
 import { showsAiPixels } from '../layers.ts';
@@ -70,7 +71,7 @@ async function exportPicture(drawing: Drawing, format: ExportFormat): Promise<vo
         const picture = await engine.tools.document
           .workImage(document.width, document.height)
           .catch((cause: unknown) => {
-            throw new Refusal('导出失败：未获取到画布图像', { cause });
+            throw new Problem('导出失败：未获取到画布图像', { cause });
           });
         failure = 'export_exception';
         await writePassingFile(imagePath, picture);
@@ -78,7 +79,7 @@ async function exportPicture(drawing: Drawing, format: ExportFormat): Promise<vo
         const answer = await app.ask('exportCanvasToAlbum', request, { timeout: Infinity });
         if (!answer.ok) {
           failure = 'export_failed';
-          throw new Refusal(answer.error);
+          throw new Problem(answer.error);
         }
         await putIntoAlbum(answer.outputPath, 'image');
         return answer.message;
@@ -98,7 +99,7 @@ async function exportPicture(drawing: Drawing, format: ExportFormat): Promise<vo
 
 async function putIntoAlbum(path: string, kind: 'image' | 'video'): Promise<void> {
   try {
-    if (!(await requestAlbumAccess())) throw new Refusal('相册权限未授权或保存失败');
+    if (!(await requestAlbumAccess())) throw new Problem('相册权限未授权或保存失败');
     await saveToAppAlbum(path, kind);
   } finally {
     await removeFile(path);
@@ -109,9 +110,9 @@ async function exportProject({ app, toolbox, saving }: Drawing): Promise<void> {
   await submit({ waiting: exporting, problem: '工程文件导出失败' }, async () => {
     await container.controller(toolbox).finish();
     // The project file is made from the stored canvas.
-    if (!(await container.controller(saving).save())) throw new Refusal('作品未能保存，请稍后重试');
+    if (!(await container.controller(saving).save())) throw new Problem('作品未能保存，请稍后重试');
     const answer = await app.ask('exportProjectFile', {}, { timeout: Infinity });
-    if (!answer.ok) throw new Refusal(answer.error);
+    if (!answer.ok) throw new Problem(answer.error);
     await shareFile(answer.filePath);
     await removeFile(answer.filePath);
   });
@@ -122,7 +123,7 @@ async function exportPlayback(drawing: Drawing): Promise<void> {
     const answer = await drawing.app.ask('exportPlaybackToAlbum', await marksFor(drawing), {
       timeout: Infinity,
     });
-    if (!answer.ok) throw new Refusal(answer.error);
+    if (!answer.ok) throw new Problem(answer.error);
     await putIntoAlbum(answer.videoPath, 'video');
     return answer.message;
   });

@@ -20,12 +20,13 @@ import { isStorageFull } from '../../../core/files.ts';
 import type { JsonMap } from '../../../core/json.ts';
 import { AppLogger } from '../../../core/log.ts';
 import type { Entry } from '../../../core/pageStack.ts';
+import { Problem } from '../../../core/problem.ts';
 import { container } from '../../../core/state.ts';
 import { fetchPicture } from '../../../media/pictureBytes.ts';
 import { showConfirmDialog } from '../../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { codeLoader } from '../../../ui/onDemand.tsx';
-import { Refusal, submit } from '../../../ui/submit.ts';
+import { submit } from '../../../ui/submit.ts';
 import { roleEditorControllerProvider, type RoleEditorKey } from './roleEditor.ts';
 import { applyThreeViewImage } from './roleMediaEdits.ts';
 import { picturesIn, roleThreeViewPrompt, threeViewSize } from './threeView.ts';
@@ -50,7 +51,7 @@ interface RoleCanvas extends NewCanvas {
 
 const loadCanvasPage = codeLoader(() => import('../../../canvas/opening/NativeCanvasHostPage.tsx'));
 
-class MissingPicture extends Refusal {}
+class MissingPicture extends Problem {}
 
 /** Shows progress and errors. Resolves to nothing on failure. */
 export async function launchRoleCanvas(
@@ -186,7 +187,7 @@ async function offerDrawing(canvasId: string, key: WaitingEditor): Promise<void>
   await submit({ waiting: '正在导入...', problem: '三视图没有导入，请重试' }, async () => {
     const canvas = await CanvasStorage.findCanvasById(canvasId);
     const path = canvas && (await CanvasCompositeService.compositeToFile(canvas));
-    if (path === undefined) throw new Refusal('图层合并失败，请重试');
+    if (path === undefined) throw new Problem('图层合并失败，请重试');
     await giveThreeView(key, path, 'studio');
   });
 }
@@ -199,7 +200,7 @@ async function giveThreeView(key: WaitingEditor, imagePath: string, origin: Medi
     const editor = container.controller(provider);
     await applyThreeViewImage(editor, imagePath, origin);
     const { errorMessage } = editor.state;
-    if (errorMessage) throw new Refusal(errorMessage);
+    if (errorMessage) throw new Problem(errorMessage);
     await editor.saveDraft();
   } finally {
     release();

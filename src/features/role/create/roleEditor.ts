@@ -21,9 +21,8 @@ import { AppLogger } from '../../../core/log.ts';
 import { Problem, userMessage } from '../../../core/problem.ts';
 import { isEqual } from '../../../core/isEqual.ts';
 import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
-import { lostFileCode } from '../../../data/upload.ts';
+import { dataOf, isLostFile } from '../../../data/repository.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
-import { dataOf, Refusal } from '../../../ui/submit.ts';
 import { formOfRole, withFreshUrls, withoutLostFiles } from './roleForms.ts';
 import { requestBodyOf, uploadFilesOf, withoutUploads, type OnUploadProgress } from './roleUpload.ts';
 
@@ -136,7 +135,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
         return ref.isCurrent && draft ? this.#send(draft) : undefined;
       };
       const role = await send().catch((error: unknown) => {
-        if (!Problem.is(error) || error.code !== lostFileCode || !ref.isCurrent) throw error;
+        if (!isLostFile(error) || !ref.isCurrent) throw error;
         this.change(withoutUploads(this.state));
         return send();
       });
@@ -194,9 +193,9 @@ class RoleEditorController extends Controller<RoleEditorState> {
     const { roleId } = this.#key;
     try {
       const config = await loadConfig();
-      if (config?.enabled === false) throw new Refusal(rolesClosed);
+      if (config?.enabled === false) throw new Problem(rolesClosed);
       const role = roleId === undefined ? undefined : dataOf(await RoleRepository.fetchRole(roleId));
-      if (role?.canEdit === false) throw new Refusal('只能编辑自己创建的角色');
+      if (role?.canEdit === false) throw new Problem('只能编辑自己创建的角色');
       if (!ref.isCurrent) return;
       const found = await this.#openDraft();
       if (!ref.isCurrent) return;
@@ -218,7 +217,7 @@ class RoleEditorController extends Controller<RoleEditorState> {
     const { roleId, draftId } = this.#key;
     const drafts = roleId === undefined ? newRoleDrafts : roleEditDrafts;
     const draft = await drafts.open(roleId ?? draftId, draftTimeoutMs);
-    if (!draft) throw new Refusal('这个角色正在别处编辑，请稍后再打开');
+    if (!draft) throw new Problem('这个角色正在别处编辑，请稍后再打开');
     return this.#draft.begin(draft, async () => {
       const [saved, missing] = await withoutLostFiles(await drafts.read(draft.id));
       const [unfinished, missingToo] = await withoutLostFiles(await draft.unfinished());

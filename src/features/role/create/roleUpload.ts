@@ -2,10 +2,10 @@ import type { RoleForm } from '../../../community/roles/roleDrafts.ts';
 import type { MediaAsset } from '../../../community/roles/roles.ts';
 import { fileExtension, isLocalFile, readFile } from '../../../core/files.ts';
 import type { JsonMap } from '../../../core/json.ts';
+import { Problem } from '../../../core/problem.ts';
 import { isOffline, networkControllerProvider } from '../../../data/network.ts';
 import { container } from '../../../core/state.ts';
 import { sendAll, UploadService, type RoleFile } from '../../../data/upload.ts';
-import { Refusal } from '../../../ui/submit.ts';
 
 /* Sends a role and its files to the service. */
 
@@ -70,7 +70,7 @@ export async function uploadFilesOf(
   const files = await Promise.all(
     pendingFilesOf(form).map(async (pending) => {
       const file = await readFile(pending.path);
-      if (!file) throw new Refusal('有图片或视频已不在设备上，请重新选择');
+      if (!file) throw new Problem('有图片或视频已不在设备上，请重新选择');
       return { ...pending, file: pending.about.kind === 'video' ? withVideoType(file) : file };
     }),
   );
@@ -97,7 +97,7 @@ export async function uploadFilesOf(
     await sendAll(files, send);
   } catch (error) {
     if (!isOffline(container.read(networkControllerProvider))) throw error;
-    throw new Refusal('网络连接已断开，恢复后再次保存会接着上传');
+    throw new Problem('网络连接已断开，恢复后再次保存会接着上传');
   }
 }
 

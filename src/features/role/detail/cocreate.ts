@@ -10,9 +10,9 @@ import {
   type RoleListItem,
 } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
+import { dataOf } from '../../../data/repository.ts';
 import { showConfirmDialog } from '../../../ui/dialogs.tsx';
 import { codeLoader } from '../../../ui/onDemand.tsx';
-import { dataOf } from '../../../ui/submit.ts';
 
 /* Drawing with a role, and the reasons why a user may not. */
 

@@ -7,9 +7,8 @@ import { AppEventBus } from '../../../core/events.ts';
 import { AppLogger } from '../../../core/log.ts';
 import type { AsyncValue } from '../../../core/container.ts';
 import { AsyncController, container, controllerProvider, family } from '../../../core/state.ts';
-import type { Cursor } from '../../../data/repository.ts';
+import { dataOf, isNotFound, type Cursor } from '../../../data/repository.ts';
 import { userBlockChanged } from '../../../data/user.ts';
-import { dataOf, isNotFound } from '../../../ui/submit.ts';
 
 /** Loads a role. `useRole` adds later changes, such as likes. */
 class RoleDetailController extends AsyncController<RoleListItem> {

@@ -1,11 +1,12 @@
 import { currentUserIdProvider } from '../../../account/session/authController.ts';
 import { openReportPage } from '../../../community/pageLinks.ts';
 import type { Point } from '../../../core/pixels/geometry.ts';
+import { Problem } from '../../../core/problem.ts';
 import { container } from '../../../core/state.ts';
 import { copyText } from '../../../ui/copyText.ts';
 import { showConfirmDialog } from '../../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../../ui/notices.tsx';
-import { Refusal, submit } from '../../../ui/submit.ts';
+import { submit } from '../../../ui/submit.ts';
 import { showBubbleMenu } from './bubbleMenu.tsx';
 import { commentListControllerProvider } from './commentList.ts';
 import type { CommentedWork, ReplyItem } from './comments.ts';
@@ -36,7 +37,7 @@ async function askToDelete(comment: ReplyItem, workId: number): Promise<void> {
   if (!isSure) return;
   await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () => {
     const list = container.controller(commentListControllerProvider(workId));
-    if (!(await list.delete(comment))) throw new Refusal();
+    if (!(await list.delete(comment))) throw new Problem();
     showOverlayToast('删除成功');
   });
 }

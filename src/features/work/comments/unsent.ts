@@ -2,9 +2,9 @@ import * as v from 'valibot';
 import { isLocalFile, readFile } from '../../../core/files.ts';
 import { Problem } from '../../../core/problem.ts';
 import { StorageBox } from '../../../core/storage.ts';
+import { dataOf } from '../../../data/repository.ts';
 import { UploadService } from '../../../data/upload.ts';
 import { packPictures, storedPicture, unpackPictures } from '../../../media/persistedForm.ts';
-import { dataOf } from '../../../ui/submit.ts';
 import { CommentRepository } from './comments.ts';
 
 const box = new StorageBox('unsent_comments');

@@ -7,10 +7,10 @@ import { parseDateTime } from '../../../core/format.ts';
 import { parseIntLenient, textOrEmpty, type JsonMap } from '../../../core/json.ts';
 import type { AsyncValue } from '../../../core/container.ts';
 import { AppLogger } from '../../../core/log.ts';
-import { userMessage } from '../../../core/problem.ts';
+import { Problem, userMessage } from '../../../core/problem.ts';
 import { AsyncController, container, controllerProvider, family } from '../../../core/state.ts';
+import { dataOf, isNotFound } from '../../../data/repository.ts';
 import { displayAuthorName } from '../../../data/user.ts';
-import { dataOf, isNotFound, Refusal } from '../../../ui/submit.ts';
 
 /** Whether a work is deleted, withdrawn or not visible. Some servers only say so in the message. */
 export const isWorkGone = (error: unknown) =>
@@ -35,7 +35,7 @@ class WorkDetailController extends AsyncController<Work> {
   protected override async load(): Promise<Work> {
     if (!/^\d{1,16}$/.test(this.#id)) {
       AppLogger.warning(`${place} 作品ID无效: ${this.#id}`);
-      throw new Refusal('无效的作品 ID');
+      throw new Problem('无效的作品 ID');
     }
     const requested = nextRevision();
     const result = await WorkRepository.fetchWorkDetail(Number(this.#id), { isView: true });
