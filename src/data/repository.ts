@@ -27,9 +27,8 @@ export const signedOut = new StateError('The session has ended');
 /** Returns a call's data. If the call has failed, throws a `Problem` with the service's message or else the given one. */
 export function dataOf<T>(result: ApiResult<T>, problem?: string): T {
   if (result.success) return result.data;
-  throw result.errorKind === 'cancelled'
-    ? signedOut
-    : new Problem(result.message || problem, { code: result.code });
+  if (result.errorKind === 'cancelled') throw signedOut;
+  throw new Problem(result.message || problem, { code: result.code });
 }
 
 /** For failed results and for errors. */

@@ -51,8 +51,6 @@ interface RoleCanvas extends NewCanvas {
 
 const loadCanvasPage = codeLoader(() => import('../../../canvas/opening/NativeCanvasHostPage.tsx'));
 
-class MissingPicture extends Problem {}
-
 /** Shows progress and errors. Resolves to nothing on failure. */
 export async function launchRoleCanvas(
   about: JsonMap,
@@ -66,7 +64,7 @@ export async function launchRoleCanvas(
       await loadCanvasPage();
       return await createRoleCanvas(await wanted());
     } catch (error) {
-      if (error instanceof MissingPicture) failure = 'referenceUnavailable';
+      if (Problem.is(error) && error.code === 'referenceUnavailable') failure = error.code;
       throw error;
     }
   });
@@ -82,7 +80,7 @@ export function createRoleCanvas(wanted: RoleCanvas): Promise<CanvasDocumentMeta
     const referenceImages = await cachePictures(canvasId, pictures).catch((error: unknown) => {
       if (isStorageFull(error)) throw error;
       AppLogger.error(`[角色画板][createRoleCanvas] 参考图准备失败 canvasId=${canvasId}`, error);
-      throw new MissingPicture(missingText);
+      throw new Problem(missingText, { code: 'referenceUnavailable' });
     });
     await resetCanvasLayerStore(canvasId);
     // If the model is unavailable, the panel moves the prompt to its replacement.
