@@ -238,6 +238,17 @@ describe.each(places)('on the page of %s,', (place) => {
     await leaving;
   });
 
+  test('on all phones, the tools are wide enough for a finger', async () => {
+    const tools = page.getByRole('toolbar', { name: '工具' }).getByRole('button');
+    for (const width of [390, 360, 320]) {
+      await page.viewport(width, 800);
+      const widths = tools.elements().map((tool) => tool.getBoundingClientRect().width);
+      expect(Math.min(...widths), `On a screen of ${width} px`).toBeGreaterThanOrEqual(36);
+    }
+    await button('返回').click();
+    await leaving;
+  });
+
   test('the document makes room for a pinned panel', async () => {
     await page.viewport(1180, 820);
     await button('图层').click();
