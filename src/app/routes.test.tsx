@@ -1,11 +1,12 @@
 import type { ReactElement } from 'react';
 import { expect, test } from 'vitest';
 import { connectNavigation, pages, RouterStartupGate } from '../core/navigation.ts';
+import { pageNames } from '../core/pageViews.ts';
 import { settings } from '../core/settings.ts';
 import { parsePushEnvelope } from '../features/push/envelope.ts';
 import { openPushTarget } from '../features/push/targets.ts';
 import { NoSuchPage } from './NoSuchPage.tsx';
-import { mayOpen, pageOf } from './routes.tsx';
+import { mayOpen, pageOf, routes } from './routes.tsx';
 
 const propsOf = (location: string, { content } = pageOf(location)) => {
   const { props, type } = content as ReactElement<{ children: ReactElement }>;
@@ -40,6 +41,15 @@ test.each([
   ['/role/42/edit/more', 'nowhere'],
 ])('%s hands its values to the page', (location, props) => {
   expect(propsOf(location)).toEqual(props);
+});
+
+test('the analytics know all pages but these', () => {
+  const unreported = routes.map(({ path }) => path).filter((path) => pageNames[path] === undefined);
+  expect(unreported, 'Add new pages to core/pageViews.ts, or here').toEqual(
+    '/splash /search /auth-logs /privacy-settings /role/three-view-generate /role/create /role/:id/edit /role/:id /role-rank'.split(
+      ' ',
+    ),
+  );
 });
 
 test('guests can open public pages only', () => {

@@ -31,7 +31,7 @@ const tab = (path: string, guests = false): Route => ({
 const WebViewPage = onDemand(async () => (await import('../ui/WebViewPage.tsx')).AppWebViewPage);
 
 /** The first match wins. */
-const routes: readonly Route[] = [
+export const routes: readonly Route[] = [
   tab('/', true),
   tab('/composition', true),
   tab('/message'),

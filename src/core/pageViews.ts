@@ -2,7 +2,7 @@ import { TrackingService } from './analytics.ts';
 import type { StackObserver, Visit } from './pageStack.ts';
 
 /** Route patterns of the pages whose view time is reported. */
-const pageNames: Readonly<Record<string, string>> = {
+export const pageNames: Readonly<Record<string, string>> = {
   '/': '首页',
   '/composition': '工作室',
   '/message': '消息',
