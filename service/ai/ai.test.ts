@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { testCommunity, type Member } from '../../scripts/testCommunity.ts';
 import type { Ticket } from '../uploads.ts';
 import { Tasks } from './tasks.ts';
+import { localWorkflows } from './workflows.ts';
 
 const { join } = testCommunity();
 
@@ -24,13 +25,17 @@ const upload = async (member: Member, picture: Promise<Buffer>): Promise<string>
   return ticket.objectKey;
 };
 
-const task = (objectKey: string, workflowId: string, params: object = {}) => ({
-  objectKey,
-  workflowId,
-  taskType: 1,
-  clientNonce: crypto.randomUUID(),
-  params: { prompt: '', width: 400, height: 300, cfgScale: 0.5, ...params },
-});
+/** With the effect's initial strength, like in the app. */
+const task = (objectKey: string, workflowId: string, params: object = {}) => {
+  const cfgScale = localWorkflows.find(({ id }) => id === workflowId)?.denoise ?? 1;
+  return {
+    objectKey,
+    workflowId,
+    taskType: 1,
+    clientNonce: crypto.randomUUID(),
+    params: { prompt: '', width: 400, height: 300, cfgScale, ...params },
+  };
+};
 
 /** All events of the stream. */
 async function follow(member: Member, taskId: string): Promise<readonly Record<string, unknown>[]> {
