@@ -19,8 +19,8 @@ import { maxReferences, referenceImagesProvider } from './references.ts';
 import type { InpaintMask } from './maskPicture.ts';
 
 /*
- * Answers the AI requests of the host's drawing page, and sends it updates. The page has no AI state of its own: it
- * shows the state that the app's panel uses, too.
+ * For hosts whose drawing page has an AI panel of its own: answers its requests, and sends it updates. It shows the
+ * same state as the app's panel. Our own drawing pages have the app's panel instead, and send none of these requests.
  */
 
 const tag = '原生AI业务桥';
