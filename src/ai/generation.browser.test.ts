@@ -11,7 +11,8 @@ import '../data/testService.ts';
 import { loadAiState } from './aiState.ts';
 import { generationProvider, type GenerationRequest, type Subject } from './generation.ts';
 import { aiHistoryProvider } from './history.ts';
-import { aiRequests } from './pageRequests.ts';
+import { aiRequests, sendPanelUpdates } from './pageRequests.ts';
+import { panelSettingsProvider } from './panelSettings.ts';
 
 const document = { width: 300, height: 200 };
 
@@ -194,6 +195,28 @@ test("on the host's page, AI needs a bound phone number", async () => {
   await expect
     .poll(() => generation().state)
     .toMatchObject({ status: 'idle', imagePath: expect.any(String) });
+});
+
+test("a host's page with an AI panel is told what it shows; without one, only once", async () => {
+  const host = new ChannelEnd();
+  const told = vi.spyOn(host, 'receive');
+  app.connect(host);
+  const notices: unknown[] = [];
+  const removePanel = host.channel('zenva.art/new_canvas_native').answer({
+    aiPanelStateChanged: (notice: unknown) => notices.push(notice),
+  });
+  const close = sendPanelUpdates({ canvasId, sessionId: 'page' }, document, undefined);
+  const workflows = expect.arrayContaining([expect.objectContaining({ id: 'clean-lines' })]);
+  await expect.poll(() => notices.at(-1)).toMatchObject({ workflowsLoading: false, workflows });
+
+  removePanel();
+  told.mockClear();
+  for (const prompt of ['干净线稿', '铺色']) {
+    container.controller(panelSettingsProvider(canvasId)).setPrompt(prompt);
+    await wait(400);
+  }
+  expect(told).toHaveBeenCalledTimes(1);
+  close();
 });
 
 test("a repair for the host's page adds the selected part of the drawing as a layer", async () => {

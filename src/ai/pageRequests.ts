@@ -297,15 +297,18 @@ export function sendPanelUpdates(
   const { canvasId } = session;
   let count = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let isHeard = true;
   const push = (what: 'initial' | 'ref') => {
+    if (!isHeard) return;
     clearTimeout(timer);
     count += 1;
     timer = setTimeout(() => {
       const requestId = `panel_${what}_${count}`;
       const notice = { protocolVersion: 1, requestId, ...session, ...panelOf(canvasId) } as const;
-      notifyPage('aiPanelStateChanged', notice).catch(ignoreMissingPanel);
+      notifyPage('aiPanelStateChanged', notice).catch((error: unknown) => (isHeard = hasPanel(error)));
     }, pushDelayMs);
   };
+  // This also keeps the state while the app's panel is closed: realtime drawing needs the settings then.
   const stops = [
     container.listen(panelSettingsProvider(canvasId), () => push('initial')),
     container.listen(aiHistoryProvider(canvasId), () => push('initial')),
@@ -336,14 +339,15 @@ function sendRunUpdates(session: PageSession, requestId: string): void {
       imageUrl: imagePath ?? null,
       error: error ?? null,
       refreshPanel: wasBusy && status === 'idle' && imagePath !== undefined,
-    }).catch(ignoreMissingPanel);
+    }).catch(hasPanel);
   };
   watch = { canvasId, requestId, stop: container.listen(generationProvider(canvasId), push) };
   push(generationOf(canvasId).state);
 }
 
-function ignoreMissingPanel(error: unknown): void {
-  // Some pages have no AI panel.
-  if (error instanceof HostError && error.code === missingHandler) return;
+/** Whether the page has an AI panel, although a notice has failed. */
+function hasPanel(error: unknown): boolean {
+  if (error instanceof HostError && error.code === missingHandler) return false;
   logTaggedWarning(tag, '_pushGenerationState', `推送 AI 状态失败: ${String(error)}`);
+  return true;
 }
