@@ -65,6 +65,7 @@ test('a large body that no endpoint reads doesn’t break the connection, which 
     return sent.reusedSocket;
   };
   await send('a'.repeat(250_000));
+  // An unread body would close it half a second after the answer.
   await setTimeout(1000);
   expect(await send('')).toBe(true);
   agent.destroy();

@@ -86,14 +86,18 @@ test('a run waits until the connection is back', { timeout: 30_000 }, async () =
   const realFetch = fetch;
   let isFirst = true;
   vi.stubGlobal('fetch', (...given: Parameters<typeof fetch>) => {
-    if (isFirst) connect(false);
+    if (isFirst) {
+      connect(false);
+      vi.useFakeTimers({ toFake: ['setTimeout'] });
+    }
     isFirst = false;
     return navigator.onLine ? realFetch(...given) : Promise.reject(new TypeError('Failed to fetch'));
   });
   const run = generation().start(request, subject());
   await expect.poll(() => navigator.onLine).toBe(false);
   // Longer than all retries.
-  await wait(8000);
+  await vi.advanceTimersByTimeAsync(8000);
+  vi.useRealTimers();
   expect(generation().state.status).toBe('generating');
   connect(true);
   const path = await run;

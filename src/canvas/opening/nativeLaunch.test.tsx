@@ -135,11 +135,10 @@ test('a closing canvas never saves the pixels of the next one', async () => {
   const second = await createCanvasDocument({ name: '画布 2', source: 'test', ...size });
   const leaving = openNativeCanvas(canvasId, size);
   await isReady();
-  // Wait until everything is saved and the pause after it is over: only then would the old page save at once.
+  // Wait until everything is saved: only then would the old page save at once.
   await expect
     .poll(async () => (await CanvasStorage.findCanvasById(canvasId))?.previewImagePath, { timeout: 10_000 })
     .toBeDefined();
-  await new Promise((resolve) => setTimeout(resolve, 600));
   await page.getByRole('button', { name: '返回' }).click();
   await leaving;
   const logError = vi.spyOn(AppLogger, 'error');

@@ -46,7 +46,8 @@ async function openStudio(...names: readonly string[]): Promise<void> {
 /** Drags a tile to the middle of another one, or to `x` within it. */
 async function drag(name: string, target: string, x?: number): Promise<void> {
   // Wait until the tiles have stopped moving.
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  const tiles = screen.getByRole('list').element();
+  await expect.poll(() => tiles.getAnimations({ subtree: true })).toEqual([]);
   const { width, height } = tile(target).element().getBoundingClientRect();
   const targetPosition = { x: x ?? width / 2, y: height / 2 };
   await userEvent.dragAndDrop(tile(name), tile(target), { targetPosition, steps: 8 });
