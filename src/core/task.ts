@@ -101,7 +101,12 @@ export function answerTask<Task, Result = Bytes>(work: (task: Task) => Promise<R
     // A rejected promise wouldn't reach the caller.
     work(data).then(
       (result) => postMessage({ result }, { transfer: result instanceof Uint8Array ? [result.buffer] : [] }),
-      ({ name, message, code }: Problem) => postMessage({ failure: { name, message, code } }),
+      (error: unknown) => {
+        const { name, message, code } = (
+          error instanceof Error ? error : new Error(String(error))
+        ) as Problem;
+        postMessage({ failure: { name, message, code } });
+      },
     );
   });
 }
