@@ -201,25 +201,26 @@ test("on the host's page, AI needs a bound phone number", async () => {
     .toMatchObject({ status: 'idle', imagePath: expect.any(String) });
 });
 
-test("a host's page with an AI panel is told what it shows; without one, only once", async () => {
+test("a host's page is told what its AI panel shows, even if that was closed for a while", async () => {
   const host = new ChannelEnd();
-  const told = vi.spyOn(host, 'receive');
   app.connect(host);
   const notices: unknown[] = [];
-  const removePanel = host.channel('zenva.art/new_canvas_native').answer({
-    aiPanelStateChanged: (notice: unknown) => notices.push(notice),
-  });
+  const openPanel = () =>
+    host.channel('zenva.art/new_canvas_native').answer({
+      aiPanelStateChanged: (notice: unknown) => notices.push(notice),
+    });
+  const closePanel = openPanel();
   const close = sendPanelUpdates({ canvasId, sessionId: 'page' }, document, undefined);
   const workflows = expect.arrayContaining([expect.objectContaining({ id: 'clean-lines' })]);
   await expect.poll(() => notices.at(-1)).toMatchObject({ workflowsLoading: false, workflows });
 
-  removePanel();
-  told.mockClear();
-  for (const prompt of ['干净线稿', '铺色']) {
-    container.controller(panelSettingsProvider(canvasId)).setPrompt(prompt);
-    await wait(400);
-  }
-  expect(told).toHaveBeenCalledTimes(1);
+  const settings = container.controller(panelSettingsProvider(canvasId));
+  closePanel();
+  settings.setPrompt('干净线稿');
+  await wait(400);
+  openPanel();
+  settings.setPrompt('铺色');
+  await expect.poll(() => notices.at(-1)).toMatchObject({ prompt: '铺色' });
   close();
 });
 

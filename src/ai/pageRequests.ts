@@ -297,15 +297,13 @@ export function sendPanelUpdates(
   const { canvasId } = session;
   let count = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let isHeard = true;
   const push = (what: 'initial' | 'ref') => {
-    if (!isHeard) return;
     clearTimeout(timer);
     count += 1;
     timer = setTimeout(() => {
       const requestId = `panel_${what}_${count}`;
       const notice = { protocolVersion: 1, requestId, ...session, ...panelOf(canvasId) } as const;
-      notifyPage('aiPanelStateChanged', notice).catch((error: unknown) => (isHeard = hasPanel(error)));
+      notifyPage('aiPanelStateChanged', notice).catch(ignoreMissingPanel);
     }, pushDelayMs);
   };
   // This also keeps the state while the app's panel is closed: realtime drawing needs the settings then.
@@ -339,15 +337,14 @@ function sendRunUpdates(session: PageSession, requestId: string): void {
       imageUrl: imagePath ?? null,
       error: error ?? null,
       refreshPanel: wasBusy && status === 'idle' && imagePath !== undefined,
-    }).catch(hasPanel);
+    }).catch(ignoreMissingPanel);
   };
   watch = { canvasId, requestId, stop: container.listen(generationProvider(canvasId), push) };
   push(generationOf(canvasId).state);
 }
 
-/** Whether the page has an AI panel, although a notice has failed. */
-function hasPanel(error: unknown): boolean {
-  if (error instanceof HostError && error.code === missingHandler) return false;
+function ignoreMissingPanel(error: unknown): void {
+  // Pages without an AI panel don't listen. A panel that is closed now may open later, so it gets the next change.
+  if (error instanceof HostError && error.code === missingHandler) return;
   logTaggedWarning(tag, '_pushGenerationState', `推送 AI 状态失败: ${String(error)}`);
-  return true;
 }
