@@ -106,6 +106,7 @@ test('a new social account can register after its phone number was taken by some
   const phone = `139${randomDigits(8)}`;
   consent = { errorCode: 0, code: `test:${randomDigits(10)}` };
   await screen.getByRole('checkbox').click();
+  await expect.element(screen.getByRole('checkbox')).toBeChecked();
   await button('微信登录').click();
   await expect.element(button('暂不绑定')).toBeVisible();
   // The number was bound, but the registration was never completed.
