@@ -118,16 +118,18 @@ const onePicture = sharp({ create: { width: 60, height: 80, channels: 3, backgro
   .png()
   .toBuffer();
 
-/** Runs the cleaner on all files that any table mentions, and returns those that it has deleted. */
+/** Files that some table mentions, but that the service deletes as unused. */
 async function forgottenFiles({ store, uploads }: Service, dataFolder: string): Promise<readonly string[]> {
   const tables = store.all<{ readonly name: string }>(
-    "select name from sqlite_master where type = 'table' and sql not like '%virtual%' and name not like '%search%'",
+    `select name from sqlite_master
+     where type = 'table' and sql not like '%virtual%' and name not like '%search%' and name <> 'file_uses'`,
   );
   const text = JSON.stringify(tables.map(({ name }) => store.all(`select * from ${name}`)));
   const files = [...new Set(text.match(/[a-z]+\/\d+\/[\da-f]{32}\.\w+/g))].filter((key) =>
     existsSync(join(dataFolder, 'uploads', key)),
   );
-  await uploads.cleaner.removeUnused(files.join(' '));
+  store.run('update file_uses set ends_at = 0 where ends_at is not null');
+  await uploads.cleaner.clean();
   return files.filter((key) => !existsSync(join(dataFolder, 'uploads', key)));
 }
 
@@ -146,7 +148,7 @@ export function testCommunity() {
     const forgotten = await forgottenFiles(server.service, folder);
     server.close();
     rmSync(folder, { recursive: true });
-    expect(forgotten, 'Used, but missing in uploadCleaner.ts').toEqual([]);
+    expect(forgotten, 'Used, but missing in the view file_references').toEqual([]);
   });
   const origin = () => `http://localhost:${server.port}`;
   const guest = (kind?: 'android-pad') => new Member(origin(), kind);

@@ -24,7 +24,7 @@ const families: readonly Family[] = [
   pushDevices,
   ai,
   ...community,
-  // Last, since it looks for unused files in the tables of all others.
+  // Last, since its view and triggers need the tables of all others.
   uploadTickets,
 ];
 

@@ -1,3 +1,11 @@
+interface Line {
+  /** Begin the waiting jobs, the oldest first. */
+  readonly waiting: Set<() => void>;
+  running: number;
+  /** The number of the last job that has begun. */
+  lastBegun: number;
+}
+
 /**
  * Runs a few heavy jobs at a time. The next one is always from the user whose last job began longest ago, so that one
  * user with many jobs doesn't hold up the others.
@@ -5,11 +13,10 @@
 export class FairQueue {
   readonly #maxRunning: number;
   readonly #maxOfUser: number;
-  readonly #waiting: { readonly userId: number; readonly begin: () => void }[] = [];
-  /** The users of the running jobs. */
-  readonly #running: number[] = [];
-  /** Users whose jobs have begun since the queue was last empty, the latest at the end. */
-  readonly #served = new Set<number>();
+  /** By user. Kept until the queue is empty, since `lastBegun` decides who is next. */
+  readonly #lines = new Map<number, Line>();
+  #running = 0;
+  #begun = 0;
 
   /** With a limit for each user, somebody's slow jobs leave room for others. */
   constructor(maxRunning: number, maxOfUser = maxRunning) {
@@ -19,37 +26,35 @@ export class FairQueue {
 
   /** Resolves to what the job returns. */
   async run<T>(userId: number, job: () => Promise<T>): Promise<T> {
-    if (this.#hasRoomFor(userId)) this.#markBegun(userId);
-    else await new Promise<void>((begin) => this.#waiting.push({ userId, begin }));
+    const line = this.#lines.get(userId) ?? { waiting: new Set(), running: 0, lastBegun: 0 };
+    this.#lines.set(userId, line);
+    await new Promise<void>((begin) => {
+      line.waiting.add(begin);
+      this.#startNext();
+    });
     try {
       return await job();
     } finally {
-      this.#running.splice(this.#running.indexOf(userId), 1);
+      line.running -= 1;
+      this.#running -= 1;
       this.#startNext();
     }
   }
 
-  #hasRoomFor(userId: number): boolean {
-    const own = this.#running.filter((one) => one === userId);
-    return this.#running.length < this.#maxRunning && own.length < this.#maxOfUser;
-  }
-
   #startNext(): void {
-    const order = [...this.#served];
-    const rank = ({ userId }: { readonly userId: number }) => order.indexOf(userId);
-    const [next] = this.#waiting
-      .filter(({ userId }) => this.#hasRoomFor(userId))
-      .toSorted((one, other) => rank(one) - rank(other));
+    if (this.#running === this.#maxRunning) return;
+    let next: Line | undefined;
+    for (const line of this.#lines.values()) {
+      const isReady = line.waiting.size > 0 && line.running < this.#maxOfUser;
+      if (isReady && line.lastBegun < (next?.lastBegun ?? Infinity)) next = line;
+    }
     if (next) {
-      this.#waiting.splice(this.#waiting.indexOf(next), 1);
-      this.#markBegun(next.userId);
-      next.begin();
-    } else if (this.#running.length === 0) this.#served.clear();
-  }
-
-  #markBegun(userId: number): void {
-    this.#running.push(userId);
-    this.#served.delete(userId);
-    this.#served.add(userId);
+      const [begin] = next.waiting;
+      next.waiting.delete(begin!);
+      next.running += 1;
+      next.lastBegun = this.#begun += 1;
+      this.#running += 1;
+      begin!();
+    } else if (this.#running === 0) this.#lines.clear();
   }
 }

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { setPriority } from 'node:os';
 import { dirname } from 'node:path';
 import { Worker } from 'node:worker_threads';
@@ -66,11 +67,14 @@ const jobs = {
     readonly width: number;
     readonly copy: string;
   }) {
-    const partial = `${copy}.${randomBytes(4).toString('hex')}`;
+    // Next to the original, where the service finds it if this process is killed.
+    const partial = `${file}.${randomBytes(4).toString('hex')}`;
     await mkdir(dirname(copy), { recursive: true });
     const smaller = await (await resized(file, width)).webp({ quality: 80 }).toBuffer();
     await writeFile(partial, smaller, { flush: true });
     await rename(partial, copy);
+    // Meanwhile the original may have been deleted.
+    if (!existsSync(file)) await rm(copy, { force: true });
   },
 
   /** The size as displayed, after rotation. */

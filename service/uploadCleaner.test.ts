@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join as joinPath } from 'node:path';
 import { expect, test } from 'vitest';
-import { keyOf, testCommunity, type Member } from '../scripts/testCommunity.ts';
+import { keyOf, testCommunity } from '../scripts/testCommunity.ts';
 
 const { join, service, dataFolder } = testCommunity();
 
@@ -11,16 +11,15 @@ const statusOf = async (url: string) => (await fetch(url)).status;
 const pathOf = (url: string) => joinPath(dataFolder, 'uploads', keyOf(url));
 const imageBlock = (imageUrl: string, id = 1) => ({ type: 2, sort: id, id, imageUrl });
 
-/** Makes all files look this old. */
-function age(time: number): void {
-  const date = new Date(Date.now() - time);
-  for (const entry of readdirSync(dataFolder, { recursive: true, withFileTypes: true })) {
-    if (entry.isFile()) utimesSync(joinPath(entry.parentPath, entry.name), date, date);
-  }
+/** Makes all files look older, then deletes the unused ones. */
+async function pass(time: number): Promise<void> {
+  const { store, uploads } = service();
+  store.run('update file_uses set ends_at = ends_at - ?', time);
+  await uploads.cleaner.clean();
 }
 
-test('the files of deleted works, roles and comments are gone at once, unless something else shows them', async () => {
-  const [member, other] = await join(2);
+test('the files of deleted works, roles and comments can be used again for a week', async () => {
+  const [member] = await join(1);
   const [only, shared, drawn] = [await member.picture(), await member.picture(), await member.picture()];
   const avatar = await member.picture('roles');
   const first = await member.publish({ contentBlocks: [imageBlock(only), imageBlock(shared, 2)] });
@@ -29,12 +28,17 @@ test('the files of deleted works, roles and comments are gone at once, unless so
   const role = await member.createRole({ avatarObjectKey: keyOf(avatar) });
   const all = [only, only + resized, shared, drawn, avatar];
   expect(await Promise.all(all.map(statusOf))).toEqual([200, 200, 200, 200, 200]);
+  await pass(30 * day);
   await member.post(`/works/${first}/delete-own`);
-  // Repeated by somebody else.
-  await other.post(`/works/${first}/delete-own`);
   await member.post(`/comments/${String(comment.id)}/delete`);
   await member.post(`/roles/${role}/remove-owner`);
-  expect(await Promise.all(all.map(statusOf))).toEqual([404, 404, 200, 404, 404]);
+  // The work itself is deleted in the background.
+  await expect.poll(() => service().store.get('select 1 from works where id = ?', first)).toBeUndefined();
+  await pass(6 * day);
+  expect(await Promise.all(all.map(statusOf))).toEqual([200, 200, 200, 200, 200]);
+  await member.publish({ contentBlocks: [imageBlock(drawn)] });
+  await pass(2 * day);
+  expect(await Promise.all(all.map(statusOf))).toEqual([404, 404, 200, 200, 404]);
 });
 
 test('everything in use survives the cleaning, and so does a recent upload', async () => {
@@ -76,60 +80,56 @@ test('everything in use survives the cleaning, and so does a recent upload', asy
   const ofOtherDatabase = joinPath(dataFolder, `uploads/works/1234567/${'0'.repeat(32)}.png`);
   mkdirSync(dirname(ofOtherDatabase));
   writeFileSync(ofOtherDatabase, 'picture');
-  age(30 * day);
-  const draft = await member.picture();
   const damaged = joinPath(dataFolder, 'zenvo.db.damaged');
   writeFileSync(damaged, '');
-  await uploads.cleaner.clean();
+  await uploads.cleaner.addUnknown();
+  await pass(30 * day);
   expect(await statusOf(unused)).toBe(200);
   rmSync(damaged);
-  await uploads.cleaner.clean();
+  const draft = await member.picture();
+  await pass(0);
   expect(await Promise.all(files.map(statusOf))).toEqual(files.map(() => 200));
   expect([await statusOf(unused), await statusOf(draft)]).toEqual([404, 200]);
   expect(existsSync(ofOtherDatabase)).toBe(true);
 });
 
-test('a work isn’t published with a picture that goes with another work meanwhile', async () => {
+test('a work isn’t published with a picture that is deleted meanwhile', async () => {
   const [member] = await join(1);
-  const [shared, other] = [await member.picture(), await member.picture()];
-  const old = await member.publish({ contentBlocks: [imageBlock(shared)] });
+  const [old, other] = [await member.picture(), await member.picture()];
   const many = Array.from({ length: 50 }, (_, index) => imageBlock(other, index + 2));
-  const work = await member.work({ contentBlocks: [...many, imageBlock(shared)] });
-  const [answer] = await Promise.all([
-    member.ask('/community/works/publish', work),
-    member.post(`/works/${old}/delete-own`),
-  ]);
-  expect(answer.code === 0).toBe((await statusOf(shared)) === 200);
+  const work = await member.work({ contentBlocks: [...many, imageBlock(old)] });
+  const [answer] = await Promise.all([member.ask('/community/works/publish', work), pass(8 * day)]);
+  expect(answer.code === 0).toBe((await statusOf(old)) === 200);
 });
 
-test('interrupted uploads and old AI pictures are removed', async () => {
+test('files that the database doesn’t know are kept for a week, unless something shows them', async () => {
   const [member] = await join(1);
-  const [picture, ai] = [await member.picture(), await aiPicture(member)];
-  const partial = `${pathOf(picture)}.0123abcd`;
-  writeFileSync(partial, 'half');
-  age(2 * day);
-  writeFileSync(`${partial.slice(0, -1)}e`, 'on its way');
-  await service().uploads.cleaner.clean();
-  expect([partial, `${partial.slice(0, -1)}e`, pathOf(picture), pathOf(ai)].map(existsSync)).toEqual([
-    false,
-    true,
-    true,
-    false,
-  ]);
+  const [unused, used] = [await member.picture(), await member.picture()];
+  await member.publish({ contentBlocks: [imageBlock(used)] });
+  const interrupted = `${pathOf(used)}.0123abcd`;
+  writeFileSync(interrupted, 'half');
+  const files = [unused, used].map(pathOf).concat(interrupted);
+  const { store, uploads } = service();
+  store.run("delete from file_uses where place = 'uploads'");
+  await uploads.cleaner.addUnknown();
+  await pass(6 * day);
+  expect(files.map(existsSync)).toEqual([true, true, true]);
+  await pass(2 * day);
+  expect(files.map(existsSync)).toEqual([false, true, false]);
 });
 
-test('the oldest AI pictures make room for new ones', async () => {
+test('a person’s AI pictures are kept for a day, and the oldest make room for new ones', async () => {
   const [member] = await join(1);
-  const [oldest, older] = [await aiPicture(member), await aiPicture(member)];
-  truncateSync(pathOf(oldest), 60 * 1024 ** 2);
-  truncateSync(pathOf(older), 60 * 1024 ** 2);
-  age(1000);
-  utimesSync(pathOf(oldest), 0, 0);
-  const newest = await aiPicture(member);
-  expect([oldest, older, newest].map((url) => existsSync(pathOf(url)))).toEqual([false, true, true]);
+  const paths: string[] = [];
+  const add = async (megabytes: number) => {
+    const png = Buffer.alloc(megabytes * 1024 ** 2);
+    paths.push(pathOf(`/uploads/${await service().uploads.saveAiPicture(member.id, png)}`));
+    await pass(1000);
+  };
+  await add(60);
+  await add(60);
+  await add(30);
+  expect(paths.map(existsSync)).toEqual([false, true, true]);
+  await pass(day);
+  expect(paths.map(existsSync)).toEqual([false, false, false]);
 });
-
-async function aiPicture(member: Member): Promise<string> {
-  const key = await service().uploads.saveAiPicture(member.id, Buffer.from('picture'));
-  return `/uploads/${key}`;
-}

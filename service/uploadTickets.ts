@@ -17,11 +17,11 @@ const kinds = {
 const file = v.object({ contentType: v.string() });
 
 /** Issues the tickets with which the app uploads pictures and videos. Deletes files that are no longer used. */
-export const uploadTickets: Family = ({ uploads, every }, { members }) => {
-  const clean = () =>
-    void uploads.cleaner.clean().catch((error: unknown) => console.error('Unused files', error));
-  clean();
-  every(hour, clean);
+export const uploadTickets: Family = ({ store, uploads: { cleaner }, uploads, every }, { members }) => {
+  store.migrate('uploads');
+  const report = (error: unknown) => console.error('Unused files', error);
+  void cleaner.addUnknown().catch(report);
+  every(hour, () => void cleaner.clean().catch(report));
 
   for (const [path, kind] of Object.entries(kinds)) {
     members.post(`/${path}/upload-url`, async (context) => {

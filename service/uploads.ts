@@ -10,10 +10,10 @@ import { Hono, type Context } from 'hono';
 import { cors } from 'hono/cors';
 import { FairQueue } from './fairQueue.ts';
 import { KilledJob, preparePictureProcess, runPictureJob } from './pictureJobs.ts';
-import { badRequest, originOf, Refusal } from './reply.ts';
+import { badRequest, fileNotFound, originOf, Refusal } from './reply.ts';
 import type { Store } from './store.ts';
 import { day, minute } from './times.ts';
-import { ownerOf, UploadCleaner } from './uploadCleaner.ts';
+import { copyOf, copyWidths, isForAi, ownerOf, UploadCleaner } from './uploadCleaner.ts';
 
 const megabyte = 1024 ** 2;
 const maxFileSize = { picture: 50 * megabyte, video: 100 * megabyte };
@@ -35,11 +35,10 @@ const formats = new Map([
   ['video/quicktime', 'mov'],
 ]);
 const types = new Map([...formats].map(([type, format]) => [format, type]));
-const isForAi = (key: string) => key.startsWith('sent/');
 const isVideo = (path: string) => /\.(mp4|mov)$/.test(path);
 
 const keyPattern = /\/uploads\/([a-z]+\/\d+\/[\da-f]{32}\.[a-z\d]+)$/;
-const resizePattern = /^image\/resize,w_(360|480|720|1080|1200)\/quality,q_80\/format,webp$/;
+const resizePattern = new RegExp(`^image/resize,w_(${copyWidths.join('|')})/quality,q_80/format,webp$`);
 
 /** Permission to upload one file. */
 export interface Ticket {
@@ -91,18 +90,19 @@ export class Uploads {
 
   /**
    * The key of a picture, from an address that the app sends back. Undefined unless this user has uploaded it: somebody
-   * else's would vanish with their account. List the column that stores the key in `uploadCleaner.ts`, or the picture is
-   * deleted after a week.
+   * else's would vanish with their account. Pictures for the AI are deleted after a day. The column that stores the key
+   * must be in the view `file_references`, or the picture is deleted after a week.
    */
   keyOf(url: string, userId: number): string | undefined {
-    return isVideo(url) ? undefined : this.#ownKey(url, userId);
+    const key = isVideo(url) ? undefined : this.#ownKey(url, userId);
+    return key !== undefined && isForAi(key) ? undefined : key;
   }
 
   /** The same for several pictures. Refuses the request if any is missing. */
   keysOf(urls: readonly string[], userId: number): readonly string[] {
     return urls.map((url) => {
       const key = this.keyOf(url, userId);
-      if (key === undefined) throw badRequest('图片未上传成功，请重新选择');
+      if (key === undefined) throw fileNotFound('图片未上传成功，请重新选择');
       return key;
     });
   }
@@ -124,8 +124,8 @@ export class Uploads {
     const objectKey = `made/${userId}/${randomBytes(16).toString('hex')}.png`;
     const file = this.#pathOf(objectKey);
     await mkdir(dirname(file), { recursive: true });
+    this.cleaner.add(objectKey, png.length);
     await writeFile(file, png);
-    await this.cleaner.limitAiPictures(userId);
     return objectKey;
   }
 
@@ -198,8 +198,8 @@ export class Uploads {
       await pipeline(Readable.fromWeb(body as ReadableStream), this.#limit(key), output);
       const isAccepted = await this.#queue.run(ownerOf(key), () => isSound(partial, key));
       if (!isAccepted) throw new Refusal(400, '文件无法读取', 400);
+      this.cleaner.add(key, output.bytesWritten);
       await rename(partial, file);
-      if (isForAi(key)) await this.cleaner.limitAiPictures(ownerOf(key));
     } catch (error) {
       // The rest of the body is never read.
       context.header('Connection', 'close');
@@ -220,7 +220,7 @@ export class Uploads {
     if (process === undefined) return file;
     const width = resizePattern.exec(process)?.[1];
     if (width === undefined || isVideo(key)) throw new Refusal(400, '不支持的图片处理参数', 400);
-    const copy = join(this.#folder, 'smaller', `w${width}`, `${key}.webp`);
+    const copy = join(this.#folder, copyOf(key, Number(width)));
     if (existsSync(copy)) return copy;
     try {
       await (this.#pendingCopies.get(copy) ?? this.#makeCopy(key, Number(width), copy));

@@ -116,21 +116,19 @@ export const comments: Family = (service, { guests, members }) => {
       });
       return ok(context, { id });
     })
-    .post('/community/comments/:id{\\d+}/delete', async (context) => {
+    .post('/community/comments/:id{\\d+}/delete', (context) => {
       const { userId } = context.var;
-      const removed = store.transaction(() => {
+      store.transaction(() => {
         const comment = store.get<CommentRow & { readonly author: number }>(
           `select comments.*, works.user_id as author from comments join works on works.id = work_id
            where comments.id = ? and not is_deleted`,
           idOf(context),
         );
         // Deleting again isn't an error: the first answer may have been lost.
-        if (!comment) return undefined;
+        if (!comment) return;
         if (userId !== comment.user_id && userId !== comment.author) throw noComment();
         remove(comment);
-        return comment;
       });
-      if (removed) await uploads.cleaner.removeUnused(removed.images);
       return ok(context, { success: true });
     });
 };

@@ -39,11 +39,11 @@ test('feedback accepts the categories that it offers', async () => {
   const images = [await person.picture('feedback')];
   const body = { categoryCodes: [categories[0]!.code], content: '画笔有点慢', images, platform: 'android' };
   expect(await person.post('/feedback/submit', body)).toEqual({ ticketId: 1, ticketNo: 'FB000001' });
-  for (const wrong of [
-    { content: ' ' },
-    { categoryCodes: ['x'] },
-    { images: ['https://example.com/a.png'] },
-  ]) {
-    expect(await person.post('/feedback/submit', { ...body, ...wrong })).toBe(400);
+  for (const [wrong, code] of [
+    [{ content: ' ' }, 400],
+    [{ categoryCodes: ['x'] }, 400],
+    [{ images: ['https://example.com/a.png'] }, 404_100],
+  ] as const) {
+    expect(await person.post('/feedback/submit', { ...body, ...wrong })).toBe(code);
   }
 });

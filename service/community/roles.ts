@@ -133,7 +133,7 @@ export const roles: Family = (service, { guests, members }) => {
   // These can be repeated safely.
   const ownerActions: Readonly<Record<string, (enabled: boolean) => string>> = {
     // Without the request's id, sending the same role again creates it anew.
-    'remove-owner': () => "status = 'deleted', request_id = null",
+    'remove-owner': () => "status = 'deleted', request_id = null, avatar = '', media = '[]'",
     privacy: (enabled) => `privacy = '${enabled ? 'public' : 'private'}'`,
     cocreate: (enabled) => `cocreate_enabled = ${Number(enabled)}`,
   };
@@ -142,14 +142,12 @@ export const roles: Family = (service, { guests, members }) => {
       const { userId } = context.var;
       const { enabled } = await bodyOf(context, v.object({ enabled: v.optional(v.boolean(), false) }));
       if (enabled) users.checkMayAct(userId);
-      const changed = store.get<{ readonly files: string }>(
-        `update roles set ${change(enabled)} where id = ? and user_id = ?
-         returning iif(status = 'deleted', avatar || ' ' || media, '') as files`,
+      const { changes } = store.run(
+        `update roles set ${change(enabled)} where id = ? and user_id = ?`,
         idOf(context),
         userId,
       );
-      if (!changed) throw noRole();
-      await uploads.cleaner.removeUnused(changed.files);
+      if (changes === 0) throw noRole();
       return ok(context, { role: roleOf(service, context, userId, idOf(context)) });
     });
   }

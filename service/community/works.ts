@@ -92,20 +92,22 @@ export const works: Family = (service, { members, guests }) => {
 
   /** Prepares blocks for storage: sorted, and with the keys and sizes of their pictures. */
   const readBlocks = async (userId: number, given: v.InferOutput<typeof blocks>) => {
-    const keyOf = (url: string) => {
-      const objectKey = uploads.keyOf(url, userId);
-      if (objectKey === undefined) throw fileNotFound('图片未上传成功，请重新选择');
-      return objectKey;
+    const sizes = new Map<string, ReturnType<typeof uploads.sizeOf>>();
+    const sizeOf = (objectKey: string) => {
+      const size = sizes.get(objectKey) ?? uploads.sizeOf(objectKey);
+      sizes.set(objectKey, size);
+      return size;
     };
+    const keyOf = (url: string) => uploads.keysOf([url], userId)[0]!;
     const read = given.map(async (block) => {
       if (block.type === 1) return block;
       const { type, id, sort, isZenvaAi } = block;
       const objectKey = keyOf(block.objectKey ? `/uploads/${block.objectKey}` : (block.imageUrl ?? ''));
-      const { width, height } = await uploads.sizeOf(objectKey);
+      const { width, height } = await sizeOf(objectKey);
       return { type, id, sort, objectKey, isZenvaAi, coverWidth: width, coverHeight: height };
     });
     const sorted = (await Promise.all(read)).toSorted((a, b) => a.sort - b.sort);
-    // Meanwhile another work with the same picture may have been deleted.
+    // Meanwhile an old, unused picture may have been deleted.
     for (const block of sorted) if (block.type === 2) keyOf(`/uploads/${block.objectKey}`);
     const cover = sorted.find((block) => block.type === 2);
     if (!cover) throw badRequest('请至少保留一张图片');
@@ -240,11 +242,7 @@ export const works: Family = (service, { members, guests }) => {
       const workId = idOf(context);
       // Deleting again isn't an error: the first answer may have been lost.
       if (store.get('select 1 from works where id = ? and user_id <> 0', workId)) checkOwn(userId, workId);
-      const deleted = store.get<{ readonly files: string }>(
-        `update works set ${abandoned} where id = ? returning video || ' ' || blocks as files`,
-        workId,
-      );
-      if (deleted) await uploads.cleaner.removeUnused(deleted.files);
+      store.run(`update works set ${abandoned} where id = ?`, workId);
       return ok(context, { success: true });
     })
     .post('/community/works/:id{\\d+}/pin', async (context) => {

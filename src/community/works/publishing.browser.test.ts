@@ -35,6 +35,12 @@ const works = async () => {
   return feed.data.items.filter(({ userId: author }) => author === userId);
 };
 
+const stored = async (workId: number) => {
+  const result = await WorkRepository.fetchWorkDetail(workId);
+  if (!result.success) throw new Error(result.message);
+  return result.data.work;
+};
+
 let userId: number;
 beforeEach(async () => {
   await signInByPhone();
@@ -81,25 +87,20 @@ test('a picture that the service has deleted meanwhile is uploaded again', async
 });
 
 test('editing a work that was deleted meanwhile publishes a new one', async () => {
-  const editingWorkId = await publishTestWork();
-  await WorkRepository.deleteOwnWork(editingWorkId);
-  const { draft, post } = await write(1);
-  await manager().start(draft, { ...post, editingWorkId });
+  const workId = await publishTestWork();
+  const post = postOfWork(await stored(workId));
+  await WorkRepository.deleteOwnWork(workId);
+  await manager().start((await DraftStorage.open())!, readDraftPayload(toDraftPayload(post)));
   await expect.poll(() => task()?.status).toBe('success');
-  expect(await works()).toMatchObject([{ title: '晚风' }]);
+  expect(await works()).toMatchObject([{ title: post.title }]);
 });
 
 test('editing a private work keeps it private', async () => {
   const workId = await publishTestWork('日记', 2);
-  const stored = async () => {
-    const result = await WorkRepository.fetchWorkDetail(workId);
-    if (!result.success) throw new Error(result.message);
-    return result.data.work;
-  };
-  const post = { ...postOfWork(await stored()), title: '日记（改）' };
+  const post = { ...postOfWork(await stored(workId)), title: '日记（改）' };
   await manager().start((await DraftStorage.open())!, readDraftPayload(toDraftPayload(post)));
   await expect.poll(() => task()?.status).toBe('success');
-  expect(await stored()).toMatchObject({ title: '日记（改）', visibility: 2 });
+  expect(await stored(workId)).toMatchObject({ title: '日记（改）', visibility: 2 });
 });
 
 test('uploaded pictures aren’t sent again, even after a reload', async () => {

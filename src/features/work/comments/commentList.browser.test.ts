@@ -95,14 +95,18 @@ test('a failed comment can be sent after a restart, with its pictures', async ()
   const provider = commentListControllerProvider(await publishTestWork());
   const stop = container.listen(provider, () => undefined);
   await writeFile('/temporary/comment.png', await picture());
-  breakRequests('POST', /\/comments/, false);
+  breakRequests('POST', /\/comments$/, false);
   const draft = { content: '断线', images: ['/temporary/comment.png'], parentId: 0 };
   expect(await container.controller(provider).send(draft)).toBe(false);
+  expect(await container.controller(provider).resend(container.read(provider).items[0]!)).toBe(false);
   vi.unstubAllGlobals();
   // Like a restart.
   await removeFile('/temporary/comment.png');
   container.invalidate(provider);
-  await expect.poll(() => container.read(provider).items[0]?.status).toBe('failed');
+  // The picture itself is kept, since the service deletes unused uploads after a week.
+  await expect
+    .poll(() => container.read(provider).items)
+    .toMatchObject([{ status: 'failed', imageUrls: [expect.stringMatching(/^\//)] }]);
   expect(await container.controller(provider).resend(container.read(provider).items[0]!)).toBe(true);
   container.invalidate(provider);
   await expect

@@ -2,7 +2,7 @@ import * as v from 'valibot';
 import { isLocalFile, readFile } from '../../../core/files.ts';
 import { Problem } from '../../../core/problem.ts';
 import { StorageBox } from '../../../core/storage.ts';
-import { dataOf } from '../../../data/repository.ts';
+import { dataOf, isLostFile } from '../../../data/repository.ts';
 import { UploadService } from '../../../data/upload.ts';
 import { packPictures, storedPicture, unpackPictures } from '../../../media/persistedForm.ts';
 import { CommentRepository } from './comments.ts';
@@ -28,6 +28,8 @@ export class UnsentComments {
   readonly #workId: number;
   readonly #prefix: string;
   readonly #comments = new Map<number, UnsentComment>();
+  /** The addresses of uploaded pictures, by their files. */
+  readonly #uploaded = new Map<string, string>();
 
   constructor(userId: number, workId: number) {
     this.#workId = workId;
@@ -61,16 +63,23 @@ export class UnsentComments {
     await packPictures(comment.images)
       .then((images) => box.put(`${this.#prefix}${id}`, { ...comment, images }))
       .catch(() => undefined);
-    const imageUrls = await this.#upload(comment, onProgress);
-    const created = await CommentRepository.createComment({
-      workId: this.#workId,
-      content,
-      requestId,
-      ...(imageUrls.length > 0 && { imageUrls }),
-      ...(parentId !== 0 && { parentId }),
-      ...(replyTo && { replyToUserId: replyTo.userId, replyToCommentId: replyTo.commentId }),
+    const create = async () => {
+      const imageUrls = await this.#upload(comment.images, onProgress);
+      const created = await CommentRepository.createComment({
+        workId: this.#workId,
+        content,
+        requestId,
+        ...(imageUrls.length > 0 && { imageUrls }),
+        ...(parentId !== 0 && { parentId }),
+        ...(replyTo && { replyToUserId: replyTo.userId, replyToCommentId: replyTo.commentId }),
+      });
+      return dataOf(created);
+    };
+    const sentId = await create().catch((error: unknown) => {
+      if (!isLostFile(error)) throw error;
+      this.#uploaded.clear();
+      return create();
     });
-    const sentId = dataOf(created);
     await this.forget(id).catch(() => undefined);
     return sentId;
   }
@@ -80,19 +89,20 @@ export class UnsentComments {
     await box.delete(`${this.#prefix}${id}`);
   }
 
-  /** Remembers uploaded pictures, so that a retry doesn't upload them again. */
-  async #upload(comment: UnsentComment, onProgress: (progress: number) => void): Promise<readonly string[]> {
-    const images = [...comment.images];
+  /** Resolves to the pictures' addresses. A retry uploads only the missing ones. */
+  async #upload(
+    images: readonly string[],
+    onProgress: (progress: number) => void,
+  ): Promise<readonly string[]> {
     for (const [index, image] of images.entries()) {
-      if (!isLocalFile(image)) continue;
+      if (!isLocalFile(image) || this.#uploaded.has(image)) continue;
       const file = await readFile(image);
       if (!file) throw new Problem('图片已失效，请删除后重新选择');
       const { fileUrl } = await UploadService.uploadCommentImage(file, (share) =>
         onProgress((index + share) / images.length),
       );
-      images[index] = fileUrl;
-      this.#comments.set(comment.id, { ...comment, images: [...images] });
+      this.#uploaded.set(image, fileUrl);
     }
-    return images;
+    return images.map((image) => this.#uploaded.get(image) ?? image);
   }
 }
