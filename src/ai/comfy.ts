@@ -2,10 +2,9 @@ import * as v from 'valibot';
 import { asJsonMap, extractItemsList, parseIntLenient, textOrEmpty, type JsonMap } from '../core/json.ts';
 import { AppLogger } from '../core/log.ts';
 import { clamp, type Size } from '../core/pixels/geometry.ts';
-import { container } from '../core/state.ts';
 import { wait } from '../core/wait.ts';
 import { openStream } from '../data/http.ts';
-import { networkControllerProvider, whenReachable } from '../data/network.ts';
+import { isCutOffAfter, whenReachable } from '../data/network.ts';
 import { BaseRepository, isLostFile, parseDone, parseMap, type ApiResult } from '../data/repository.ts';
 import { apiBaseUrl } from '../data/server.ts';
 import { TransportError } from '../data/transfer.ts';
@@ -212,7 +211,6 @@ export async function retryWhenReachable<T>(
   work: (signal: AbortSignal) => Promise<T>,
   signal: AbortSignal,
 ): Promise<T> {
-  const network = container.controller(networkControllerProvider);
   const limit = AbortSignal.timeout(timeLimitMs);
   const both = AbortSignal.any([signal, limit]);
   for (let attempt = 0; ; attempt += 1) {
@@ -222,9 +220,9 @@ export async function retryWhenReachable<T>(
     } catch (error) {
       signal.throwIfAborted();
       if (limit.aborted) throw new AiFailure('生成超时,请稍后重试', 'connection_failed');
-      network.noteOutcome(error);
       if (!isConnectionError(error) || attempt === maxRetries) throw error;
       AppLogger.warning(`[Comfy服务] [retryWhenReachable]:连接中断 ${String(error)}`);
+      await isCutOffAfter(error);
     }
     await wait(1000 << attempt, both);
     await whenReachable(both);

@@ -4,10 +4,16 @@ import { sendRequest } from './http.ts';
 import { isCutOff, networkControllerProvider, whenReachable } from './network.ts';
 import { breakRequests } from './testService.ts';
 
-test('the end of an outage of the service is noticed without a tap', async () => {
-  breakRequests('GET', /works/, false);
+test('only an answer of the service ends its outage, and that is noticed without a tap', async () => {
+  breakRequests('GET', /works|banners/, false);
   await expect(sendRequest({ method: 'GET', path: '/api/v1/community/works/latest' })).rejects.toThrow();
   expect(isCutOff(container.read(networkControllerProvider))).toBe(true);
-  await whenReachable();
+  const isOnline = vi.spyOn(navigator, 'onLine', 'get');
+  for (const type of ['offline', 'online']) {
+    isOnline.mockReturnValue(type === 'online');
+    dispatchEvent(new Event(type));
+  }
+  expect(isCutOff(container.read(networkControllerProvider))).toBe(true);
   vi.unstubAllGlobals();
+  await whenReachable();
 });

@@ -1,4 +1,3 @@
-import { isEqual } from '../core/isEqual.ts';
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { apiBaseUrl } from './server.ts';
 import { transfer, TransportError } from './transfer.ts';
@@ -32,12 +31,16 @@ const recoveryMs = 60_000;
 class NetworkController extends Controller<NetworkStatus> {
   #checks = 0;
   #upSince = 0;
+  #nextCheck: ReturnType<typeof setTimeout> | undefined;
 
   override build(): NetworkStatus {
     const { ref } = this;
     const update = () => {
-      const next = currentStatus();
-      if (!isEqual(next, this.state)) this.state = next;
+      const connectionType = currentConnectionType();
+      if (connectionType === this.state.connectionType) return;
+      this.state = { ...this.state, connectionType };
+      // The service may only have been out of reach for the old connection.
+      if (this.state.isServiceDown) void this.check();
     };
     const events = [
       [globalThis, 'online'],
@@ -49,7 +52,7 @@ class NetworkController extends Controller<NetworkStatus> {
     ref.onDispose(() => {
       for (const [target, name] of events) target?.removeEventListener(name, update);
     });
-    return currentStatus();
+    return { connectionType: currentConnectionType(), isServiceDown: false };
   }
 
   /** Learns from a request's outcome; no error means that the service has answered. */
@@ -58,6 +61,7 @@ class NetworkController extends Controller<NetworkStatus> {
     if (isServiceDown === undefined || isServiceDown === this.state.isServiceDown) return;
     if (isOffline(this.state)) return;
     this.state = { ...this.state, isServiceDown };
+    clearTimeout(this.#nextCheck);
     if (!isServiceDown) this.#upSince = Date.now();
     else {
       if (Date.now() - this.#upSince > recoveryMs) this.#checks = 0;
@@ -65,21 +69,22 @@ class NetworkController extends Controller<NetworkStatus> {
     }
   }
 
-  /** Asks until the service is back. The times are random, so that a restarted service isn't asked by everybody at once. */
+  /** Asks the service for a sign of life, again and again while there is none. */
+  async check(): Promise<void> {
+    const wasDown = this.state.isServiceDown;
+    const url = `${apiBaseUrl()}/api/v1/community/banners`;
+    const error = await transfer({ method: 'GET', url }).then(() => undefined, Object);
+    if (!this.ref.isCurrent) return;
+    this.noteOutcome(error);
+    if (wasDown && this.state.isServiceDown) this.#checkLater();
+  }
+
+  /** The times are random, so that a restarted service isn't asked by everybody at once. */
   #checkLater(): void {
     const pause = firstCheckMs * 2 ** Math.min(this.#checks, maxDoublings) * (0.5 + Math.random());
     this.#checks += 1;
-    setTimeout(() => void this.#check(), pause);
-  }
-
-  async #check(): Promise<void> {
-    const isWaiting = () => this.ref.isCurrent && this.state.isServiceDown;
-    if (!isWaiting()) return;
-    const url = `${apiBaseUrl()}/api/v1/community/banners`;
-    const error = await transfer({ method: 'GET', url }).then(() => undefined, Object);
-    if (!isWaiting()) return;
-    this.noteOutcome(error);
-    if (isWaiting()) this.#checkLater();
+    clearTimeout(this.#nextCheck);
+    this.#nextCheck = setTimeout(() => void this.check(), pause);
   }
 }
 
@@ -90,6 +95,17 @@ function isOutage(error: unknown): boolean | undefined {
   // A proxy answers with these codes while the service restarts.
   if (reply) return [502, 503, 504].includes(reply.status);
   return kind === 'connectionError' || kind === 'connectionTimeout' || undefined;
+}
+
+/**
+ * Whether something has failed because requests can't succeed now, and should be repeated `whenReachable`. Not every
+ * error says so: in an outage, even the script of a worker is missing. Then this asks the service.
+ */
+export async function isCutOffAfter(error: unknown): Promise<boolean> {
+  const network = container.controller(networkControllerProvider);
+  network.noteOutcome(error);
+  if (!isCutOff(network.state)) await network.check();
+  return isCutOff(network.state);
 }
 
 /** Resolves when requests can succeed, or when the signal aborts. */
@@ -113,7 +129,6 @@ function connection(): (EventTarget & { readonly type?: string }) | undefined {
   return (navigator as { connection?: EventTarget }).connection;
 }
 
-function currentStatus(): NetworkStatus {
-  const connectionType = navigator.onLine ? (connection()?.type ?? 'other') : 'none';
-  return { connectionType, isServiceDown: false };
+function currentConnectionType(): string {
+  return navigator.onLine ? (connection()?.type ?? 'other') : 'none';
 }

@@ -76,6 +76,32 @@ test('closing a failed post saves it as a draft, which is sent with the same req
   expect(await works()).toMatchObject([{ title: '晚风（改）' }]);
 });
 
+class MissingWorker extends Worker {
+  constructor() {
+    super('blob:missing');
+  }
+}
+
+test.each([
+  ['pictures arrive', () => breakRequests('PUT', /uploads/, false)],
+  [
+    'they can be prepared',
+    () => {
+      vi.stubGlobal('Worker', MissingWorker);
+      breakRequests('GET', /banners/, false);
+    },
+  ],
+])('after an outage that began before %s, a post goes on by itself', async (_, beginOutage) => {
+  const { draft, post } = await write(1);
+  beginOutage();
+  await manager().start(draft, post);
+  await expect.poll(() => task()?.errorMessage).toBe('服务暂时连接不上，恢复后会自动继续');
+  vi.unstubAllGlobals();
+  // Any answer of the service will do.
+  expect(await works()).toEqual([]);
+  await expect.poll(() => task()?.status).toBe('success');
+});
+
 test('a picture that the service has deleted meanwhile is uploaded again', async () => {
   const { draft, post } = await write(2);
   const objectKey = `works/${userId}/${'0'.repeat(32)}.png`;

@@ -5,7 +5,7 @@ import { isLocalFile, readFile } from '../../core/files.ts';
 import { debugPrint } from '../../core/log.ts';
 import { Problem, userMessage } from '../../core/problem.ts';
 import { container, Controller, controllerProvider } from '../../core/state.ts';
-import { isCutOff, isOffline, networkControllerProvider } from '../../data/network.ts';
+import { isCutOffAfter, isOffline, networkControllerProvider, whenReachable } from '../../data/network.ts';
 import { dataOf, isLostFile, isNotFound, networkErrorMessage } from '../../data/repository.ts';
 import { sendAll, UploadService } from '../../data/upload.ts';
 import type { OpenDraft } from '../drafts.ts';
@@ -56,15 +56,10 @@ interface Job {
 
 class PublishTaskManager extends Controller<PublishTask | undefined> {
   #job: Job | undefined;
-  /** Set after a network failure: retries when the connection is back. */
-  #waitsForNetwork = false;
 
   override build(): PublishTask | undefined {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
-    ref.listen(networkControllerProvider, (network) => {
-      if (this.#waitsForNetwork && !isCutOff(network)) this.retry();
-    });
     // After signing out, the draft waits for its owner.
     ref.onDispose(() => void this.#job?.draft.leave());
     return undefined;
@@ -93,7 +88,6 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     if (this.isBusy) return;
     const failed = this.state?.status === 'failed' ? this.#job : undefined;
     this.#job = undefined;
-    this.#waitsForNetwork = false;
     this.state = undefined;
     await failed?.draft.save(toDraftPayload(failed.post));
     await failed?.draft.close();
@@ -101,7 +95,6 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
 
   async #run(job: Job, isSecondUpload = false): Promise<void> {
     const { ref } = this;
-    this.#waitsForNetwork = false;
     try {
       await this.#upload(job);
       if (!ref.isCurrent) return;
@@ -119,12 +112,16 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
       }
       debugPrint(`[PublishTaskManager] 发布失败: ${String(error)}`);
       reportRoles(job.post, job.post.editingWorkId, 'publish_failed');
-      const network = container.read(networkControllerProvider);
-      this.#waitsForNetwork = isCutOff(network);
-      const errorMessage = this.#waitsForNetwork
-        ? `${isOffline(network) ? '网络已断开' : '服务暂时连接不上'}，恢复后会自动继续`
+      const waits = await isCutOffAfter(error);
+      if (!ref.isCurrent) return;
+      const isDeviceOffline = isOffline(container.read(networkControllerProvider));
+      const errorMessage = waits
+        ? `${isDeviceOffline ? '网络已断开' : '服务暂时连接不上'}，恢复后会自动继续`
         : (userMessage(error) ?? networkErrorMessage(error));
       this.state = { ...taskOf(job.post), status: 'failed', errorMessage };
+      if (!waits) return;
+      await whenReachable();
+      if (ref.isCurrent && this.#job === job) this.retry();
     }
   }
 

@@ -7,7 +7,7 @@ import { AppEventBus } from '../../../core/events.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { userMessage } from '../../../core/problem.ts';
 import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
-import { isCutOff, networkControllerProvider, whenReachable } from '../../../data/network.ts';
+import { isCutOffAfter, whenReachable } from '../../../data/network.ts';
 import { PagedListController, type PagedListState } from '../../../data/pagedList.ts';
 import type { ApiResult, Cursor, CursorPage } from '../../../data/repository.ts';
 import { userBlockChanged } from '../../../data/user.ts';
@@ -177,7 +177,7 @@ class CommentListController extends PagedListController<CommentItem> {
       this.#edit(draft, { status: 'failed' });
       this.#count(-1);
       showOverlayToast(userMessage(error) ?? '发送失败');
-      if (isCutOff(container.read(networkControllerProvider))) void this.#resendWhenReachable(draft);
+      if (await isCutOffAfter(error)) void this.#resendWhenReachable(draft);
       return false;
     } finally {
       release();
