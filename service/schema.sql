@@ -309,7 +309,7 @@ create trigger works_search_insert after insert on works begin
   insert or ignore into works_to_index values (new.id);
 end;
 
-create trigger works_search_update after update of title, intro, blocks on works begin
+create trigger works_search_update after update of title, intro, blocks, visibility, audit_status on works begin
   insert or ignore into works_to_index values (new.id);
 end;
 
@@ -331,11 +331,13 @@ create index tags_by_use on tags (is_trending, work_count);
 create index tags_by_interactions on tags (interaction_count);
 
 create trigger tags_search_insert after insert on tags begin
-  insert into tags_search (rowid, name) values (new.id, search_tokens(new.name));
+  insert or ignore into tags_to_index values (new.id);
 end;
 
-create trigger tags_search_update after update of name on tags begin
-  update tags_search set name = search_tokens(new.name) where rowid = new.id;
+create trigger tags_search_update after update of name, is_trending, work_count on tags
+  when (new.name, new.is_trending, new.work_count) is not (old.name, old.is_trending, old.work_count)
+begin
+  insert or ignore into tags_to_index values (new.id);
 end;
 
 create trigger tags_search_delete after delete on tags begin
@@ -374,6 +376,7 @@ end;
 
 create trigger work_tags_search_delete after delete on work_tags begin
   insert or ignore into works_to_index values (old.work_id);
+  insert or ignore into tags_to_index values (old.tag_id);
 end;
 
 create table work_likes (
@@ -782,7 +785,7 @@ create index push_devices_by_name on push_devices (details ->> 'providerDeviceId
 create virtual table works_search using fts5 (title, tags, content, author,
     tokenize = 'unicode61 remove_diacritics 0', prefix = '1', content = '', contentless_delete = 1);
 
--- Works whose texts, tags or author's name have changed since they were indexed.
+-- Works that have changed since they were indexed, or whose tags or author's name have. Hidden ones aren't indexed.
 create table works_to_index (work_id integer primary key);
 
 create virtual table users_search using fts5 (nickname, zenva_id, bio,
@@ -792,7 +795,10 @@ create virtual table roles_search using fts5 (name, one_liner, description,
     tokenize = 'unicode61 remove_diacritics 0', prefix = '1', columnsize = 0);
 
 create virtual table tags_search using fts5 (name, tokenize = 'unicode61 remove_diacritics 0', prefix = '1',
-    columnsize = 0);
+    content = '', contentless_delete = 1);
+
+-- Tags that have changed since they were indexed, or that may be unused.
+create table tags_to_index (tag_id integer primary key);
 
 
 -- Everything else -----------------------------------------------------------------------------------------------

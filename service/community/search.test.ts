@@ -5,7 +5,13 @@ import { searchTokens } from '../searchTokens.ts';
 const { join, guest, service } = testCommunity();
 
 const untilIndexed = () =>
-  expect.poll(() => service().store.all('select * from works_to_index'), { timeout: 5000 }).toEqual([]);
+  expect
+    .poll(
+      () =>
+        service().store.all('select work_id from works_to_index union all select tag_id from tags_to_index'),
+      { timeout: 5000 },
+    )
+    .toEqual([]);
 
 /** The ids of all results, read page by page. */
 async function find(who: Member, keyword: string, more = '', limit = 2): Promise<readonly number[]> {
@@ -99,6 +105,7 @@ test('people, roles and tags can be found, too', async () => {
 
   await person.publish({ tags: [{ name: '水墨鱼' }, { name: '鱼' }] });
   const hidden = await person.publish({ tags: [{ name: '鱼的秘密' }, { name: '秘密' }], visibility: 2 });
+  await untilIndexed();
   expect((await other.get('/search?type=tag&keyword=秘密')).tags).toEqual([]);
   // Guessed ids don't reveal the names of private tags, either. But a work keeps the tags that it has.
   const ids = Array.from({ length: 50 }, (_, index) => ({ id: index + 1 }));
@@ -109,11 +116,35 @@ test('people, roles and tags can be found, too', async () => {
   expect(await tagsOf(other, spy)).not.toContain('秘密');
   await person.put(`/works/${hidden}`, await person.work({ tags: ids, visibility: 2 }));
   expect(await tagsOf(person, hidden)).toContain('秘密');
+  await untilIndexed();
   expect((await other.get('/search?type=tag&keyword=鱼')).tags).toMatchObject([
     { name: '鱼' },
     { name: '水墨鱼' },
   ]);
   expect((await guest().get('/search/discovery')).hotKeywords).toMatchObject([{ rank: 1 }, { rank: 2 }]);
+});
+
+test('hidden works and tags aren’t indexed, and unused tags are deleted', async () => {
+  const [author] = await join(1);
+  const { store } = service();
+  const counts = async () => {
+    await untilIndexed();
+    const indexed = (table: string) =>
+      `(select count(*) from ${table}_search where ${table}_search match 'stardust') as ${table}`;
+    const tags = "(select count(*) from tags where name like 'stardust%') as stored";
+    return Object.values(store.get<object>(`select ${indexed('works')}, ${indexed('tags')}, ${tags}`)!);
+  };
+  const names = [{ name: 'stardust' }, { name: 'stardust 2' }];
+  const id = await author.publish({ title: 'stardust', tags: names });
+  expect(await counts()).toEqual([1, 2, 2]);
+  const tags = ((await author.get(`/works/${id}`)).work as { tags: { id: number; name: string }[] }).tags;
+  await author.put(`/works/${id}`, await author.work({ title: 'stardust', tags, visibility: 2 }));
+  expect(await counts()).toEqual([0, 0, 2]);
+  await author.post(`/works/${id}/delete-own`);
+  await expect.poll(counts).toEqual([0, 0, 0]);
+  // As from the draft of the deleted work.
+  await author.publish({ title: 'stardust', tags: tags.map((tag) => ({ id: tag.id, name: tag.name })) });
+  expect(await counts()).toEqual([1, 2, 2]);
 });
 
 test('no text takes long to index', () => {

@@ -79,7 +79,8 @@ const query = v.object({
 export const search: Family = (service, { guests }) => {
   const { store, sessions, every } = service;
   store.migrate('search');
-  every(200, () => doSome(() => indexNext(store)));
+  every(200, () => doSome(() => indexNextWork(store)));
+  every(200, () => doSome(() => indexNextTag(store)));
 
   /** A full-text query for matches in this column, but not in earlier ones. */
   const matchIn = ({ columns }: Kind, column: number, match: string) => {
@@ -181,25 +182,46 @@ export const search: Family = (service, { guests }) => {
 };
 
 /** Indexes a waiting work. A long text takes 50 ms. */
-function indexNext(store: Store): boolean {
+function indexNextWork(store: Store): boolean {
   // The newest first: somebody with thousands of works may have changed their name.
   const next = store.get<{ readonly work_id: number }>(
     'select work_id from works_to_index order by work_id desc limit 1',
   );
   if (!next) return false;
   store.transaction(() => {
+    store.run('delete from works_search where rowid = ?', next.work_id);
     store.run(
-      `insert or replace into works_search (rowid, title, tags, content, author)
+      `insert into works_search (rowid, title, tags, content, author)
        select id, search_tokens(title),
          search_tokens((select group_concat(name, ' ') from work_tags join tags on tags.id = tag_id
            where work_id = works.id)),
          search_tokens(intro || ' ' || coalesce((select group_concat(value ->> 'text', ' ')
            from json_each(iif(json_valid(blocks), blocks, '[]')) where value ->> 'type' = 1), '')),
          search_tokens((select nickname from users where id = user_id))
-       from works where id = ?`,
+       from works where id = ? and is_open = 1`,
       next.work_id,
     );
     store.run('delete from works_to_index where work_id = ?', next.work_id);
+  });
+  return true;
+}
+
+/** Indexes a waiting tag, unless it is hidden. Deletes it if nothing uses it any more. */
+function indexNextTag(store: Store): boolean {
+  const next = store.get<{ readonly tag_id: number }>('select tag_id from tags_to_index limit 1');
+  if (!next) return false;
+  store.transaction(() => {
+    store.run('delete from tags_search where rowid = ?', next.tag_id);
+    store.run(
+      `delete from tags
+       where id = ? and is_trending = 0 and not exists (select 1 from work_tags where tag_id = tags.id)`,
+      next.tag_id,
+    );
+    store.run(
+      `insert into tags_search (rowid, name) select id, search_tokens(name) from tags where id = ? and ${openTags}`,
+      next.tag_id,
+    );
+    store.run('delete from tags_to_index where tag_id = ?', next.tag_id);
   });
   return true;
 }

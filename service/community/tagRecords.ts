@@ -25,11 +25,10 @@ export const openTags = '(tags.is_trending = 1 or tags.work_count > 0)';
 const maxTags = 100;
 const maxNameLength = 60;
 
-/** Existing tags come by id, new ones by name. */
-export const tagChoice = v.union([
-  v.object({ id: integer }),
-  v.object({ name: v.pipe(v.string(), v.trim(), v.minLength(1)) }),
-]);
+const name = v.pipe(v.string(), v.trim(), v.minLength(1));
+
+/** Existing tags come by id and name, since they may have been deleted meanwhile. Older apps send only the id. */
+export const tagChoice = v.union([v.object({ id: integer, name: v.optional(name) }), v.object({ name })]);
 
 /**
  * The ids of the tags chosen for a work, in their order. Creates new tags, and ignores ids of others' private ones. The
@@ -43,9 +42,10 @@ export function chosenTags(
   const ids = choices.slice(0, maxTags).map((choice) => {
     if ('id' in choice) {
       const known = `${openTags} or exists (select 1 from work_tags where work_id = ?2 and tag_id = tags.id)`;
-      return store.get<Tag>(`select id from tags where id = ?1 and (${known})`, choice.id, workId)?.id;
+      const tag = store.get<Tag>(`select id from tags where id = ?1 and (${known})`, choice.id, workId);
+      if (tag) return tag.id;
     }
-    const name = choice.name.replace(/^#+/, '');
+    const name = choice.name?.replace(/^#+/, '') ?? '';
     if (name.length > maxNameLength) return undefined;
     const key = tagKey(name);
     if (key === '') return undefined;

@@ -260,7 +260,7 @@ export function publishBodyOf(post: Post): JsonMap {
 /** The request body for an edited work. All pictures must be uploaded. */
 export function updateBodyOf(post: Post) {
   const { title, intro, statement } = post;
-  const tags = collectPublishTags(post).map(({ id, name }) => (id === undefined ? { name } : { id }));
+  const tags = collectPublishTags(post).map(({ id, name }) => (id === undefined ? { name } : { id, name }));
   const now = Date.now() * 1000;
   return {
     title,
