@@ -4,6 +4,7 @@ import { badRequest, queryInteger, queryOf } from './reply.ts';
 import type { Store, Value } from './store.ts';
 
 const maxPageSize = 50;
+const maxPageBytes = 500_000;
 
 const query = v.object({
   limit: v.optional(v.pipe(v.string(), v.toNumber(), v.integer(), v.minValue(1)), '20'),
@@ -28,12 +29,13 @@ export interface Page<Item> {
  *     store.all<WorkRow>('select * from works where (likes, id) < (?, ?) order by likes desc, id desc limit ?',
  *       likes, id, limit));
  *   return ok(context, { ...page, items: page.items.map(…) });
+ *
+ * If items can be large, select their approximate size as `bytes`: then a page ends before it gets too long.
  */
-export function readPage<Place extends Readonly<Record<string, number>>, Row extends Place>(
-  context: Context,
-  start: Place,
-  read: (after: Place, limit: number) => readonly Row[],
-): Page<Row> {
+export function readPage<
+  Place extends Readonly<Record<string, number>>,
+  Row extends Place & { readonly bytes?: number },
+>(context: Context, start: Place, read: (after: Place, limit: number) => readonly Row[]): Page<Row> {
   const { limit: wanted, cursor, cursorToken } = queryOf(context, query);
   const limit = Math.min(wanted, maxPageSize);
   const columns = Object.keys(start);
@@ -42,8 +44,13 @@ export function readPage<Place extends Readonly<Record<string, number>>, Row ext
   const after = place ? (Object.fromEntries(columns.map((name, i) => [name, place[i]])) as Place) : start;
 
   const rows = read(after, limit + 1);
-  const items = rows.slice(0, limit);
-  const hasMore = rows.length > limit;
+  let bytes = 0;
+  const items = rows.slice(0, limit).filter((row) => {
+    const isFull = bytes > maxPageBytes;
+    bytes += row.bytes ?? 0;
+    return !isFull;
+  });
+  const hasMore = rows.length > items.length;
   const next = hasMore ? columns.map((name) => items.at(-1)![name]!) : [];
   if (columns.length === 1) return { items, hasMore, nextCursor: next[0] ?? 0 };
   const nextCursorToken = hasMore ? Buffer.from(JSON.stringify(next)).toString('base64url') : '';
@@ -52,7 +59,7 @@ export function readPage<Place extends Readonly<Record<string, number>>, Row ext
 
 /**
  * The same for lists of works, people or roles, which are loaded by their ids. The SQL selects `id` and `place`, a
- * unique number by which it sorts in descending order. Its parameters: ?1 is the viewer, ?2 the place after which the
+ * unique number by which it sorts in descending order; for works also `workBytes`. Its parameters: ?1 is the viewer, ?2 the place after which the
  * page begins, ?3 the limit; the given values follow.
  */
 export function readIds(

@@ -33,7 +33,18 @@ export const queryInteger = v.pipe(v.string(), v.toNumber(), v.safeInteger());
 /** The parsed body. Refuses a request whose body doesn't match the schema. */
 export async function bodyOf<T>(context: Context, schema: v.GenericSchema<unknown, T>): Promise<T> {
   const text = await context.req.text().catch(() => '');
-  return read(schema, isDeep(text) ? undefined : await context.req.json().catch(() => undefined));
+  return read(schema, isDeep(text) ? undefined : parse(text));
+}
+
+/** Drops control characters and halves of characters, each of which can take many bytes in answers. */
+function parse(json: string): unknown {
+  try {
+    return JSON.parse(json, (_, value: unknown) =>
+      typeof value === 'string' ? value.replaceAll(/(?![\t\r\n])[\p{Cc}\p{Cs}]/gu, '') : value,
+    );
+  } catch {
+    return undefined;
+  }
 }
 
 /** Nothing that we accept is nested this deep, and parsing it would hold up everybody. */

@@ -557,14 +557,15 @@ end;
 
 create trigger roles_search_insert after insert on roles begin
   insert into roles_search (rowid, name, one_liner, description)
-    values (new.id, search_tokens(new.name), search_tokens(new.one_liner), search_tokens(new.description));
+    select new.id, search_tokens(new.name), search_tokens(new.one_liner), search_tokens(new.description)
+    where new.privacy = 'public';
 end;
 
-create trigger roles_search_update after update of name, one_liner, description on roles begin
-  update roles_search
-    set name = search_tokens(new.name), one_liner = search_tokens(new.one_liner),
-      description = search_tokens(new.description)
-    where rowid = new.id;
+create trigger roles_search_update after update of name, one_liner, description, privacy on roles begin
+  delete from roles_search where rowid = new.id;
+  insert into roles_search (rowid, name, one_liner, description)
+    select new.id, search_tokens(new.name), search_tokens(new.one_liner), search_tokens(new.description)
+    where new.privacy = 'public';
 end;
 
 create trigger roles_search_delete after delete on roles begin

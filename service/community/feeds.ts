@@ -5,7 +5,7 @@ import { bodyOf, idOf, integer, ok, queryOf } from '../reply.ts';
 import type { Family } from '../service.ts';
 import { day, minute } from '../times.ts';
 import { hiddenPeople } from './personRecords.ts';
-import { visibleWorks, worksOf } from './workRecords.ts';
+import { visibleWorks, workBytes, worksOf } from './workRecords.ts';
 
 /** In the recommended feed, works that the viewer has seen rank as if they were this much older. */
 const seenPenalty = 3 * day;
@@ -48,12 +48,12 @@ export const feeds: Family = (service, { guests, members }) => {
       if (viewerId !== undefined && place === Infinity) firstPageTimes.set(viewerId, Date.now());
       return store.all<{ readonly id: number; readonly place: number }>(
         `select * from (
-           select id, heat as place from works
+           select id, heat as place, ${workBytes} from works
            where is_open = 1 and heat < ?2 and user_id not in ${hiddenPeople}
              and id not in (select work_id from seen_works where user_id = ?1 and at < ?4)
            order by heat desc limit ?3)
          union all select * from (
-           select works.id, heat - ?5 as place from seen_works join works on works.id = work_id
+           select works.id, heat - ?5 as place, ${workBytes} from seen_works join works on works.id = work_id
            where seen_works.user_id = ?1 and at < ?4
              and is_open = 1 and place < ?2 and works.user_id not in ${hiddenPeople}
            order by place desc limit ?3)
@@ -73,7 +73,7 @@ export const feeds: Family = (service, { guests, members }) => {
       store,
       context,
       viewerId,
-      `select works.id, work_tags.${order} as place from work_tags join works on works.id = work_id
+      `select works.id, work_tags.${order} as place, ${workBytes} from work_tags join works on works.id = work_id
        where tag_id = ?4 and work_tags.${order} < ?2 and is_open = 1 and user_id not in ${hiddenPeople}
        order by work_tags.${order} desc limit ?3`,
       tagId,
@@ -97,11 +97,11 @@ export const feeds: Family = (service, { guests, members }) => {
         // Authors also see their own works that are under review or were rejected.
         store.all<{ readonly fresh: number; readonly id: number }>(
           `select * from (
-             select fresh, id from works
+             select fresh, id, ${workBytes} from works
              where is_open = 1 and (fresh, id) < (?2, ?3) and user_id not in ${hiddenPeople}
              order by fresh desc limit ?4)
            union all select * from (
-             select fresh, id from works
+             select fresh, id, ${workBytes} from works
              where is_open = 0 and visibility = 1 and user_id = ?1 and (fresh, id) < (?2, ?3)
              order by fresh desc limit ?4)
            order by fresh desc limit ?4`,
@@ -154,7 +154,7 @@ export const feeds: Family = (service, { guests, members }) => {
       store,
       context,
       viewerId,
-      `select id, shelf as place from works where user_id = ?4 and shelf < ?2 and ${visibleWorks}
+      `select id, shelf as place, ${workBytes} from works where user_id = ?4 and shelf < ?2 and ${visibleWorks}
        order by shelf desc limit ?3`,
       idOf(context),
     );
@@ -172,7 +172,7 @@ export const feeds: Family = (service, { guests, members }) => {
          select followed_id as author, (
            select max(fresh) from works where is_open = 1 and user_id = followed_id and fresh < ?2) as newest
          from follows where follower_id = ?1 order by newest desc limit ?3)
-       select works.id, fresh as place from authors join works on works.id in (
+       select works.id, fresh as place, ${workBytes} from authors join works on works.id in (
          select id from works where is_open = 1 and user_id = author and fresh < ?2 order by fresh desc limit ?3)
        order by place desc limit ?3`,
     );

@@ -4,7 +4,7 @@ import { bodyOf, idOf, integer, ok, queryOf, Refusal } from '../reply.ts';
 import type { Family } from '../service.ts';
 import { visibleComment } from './commentRecords.ts';
 import { keptRoles } from './roleLists.ts';
-import { checkWorkVisible, visibleWorks, worksOf } from './workRecords.ts';
+import { checkWorkVisible, visibleWorks, workBytes, worksOf } from './workRecords.ts';
 
 /** 1 is a work, 2 a comment. */
 const likeBody = v.object({ targetId: integer, targetType: v.picklist([1, 2]) });
@@ -76,7 +76,7 @@ export const reactions: Family = (service, { members }) => {
         store,
         context,
         userId,
-        `select work_id as id, reaction.id as place from ${table} reaction join works on works.id = work_id
+        `select work_id as id, reaction.id as place, ${workBytes} from ${table} reaction join works on works.id = work_id
          where reaction.user_id = ?1 and reaction.id < ?2 and ${visibleWorks} order by place desc limit ?3`,
       );
       return ok(context, { ...page, items: worksOf(service, context, userId, page.items) });

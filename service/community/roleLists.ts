@@ -5,7 +5,7 @@ import { idOf, ok, queryOf } from '../reply.ts';
 import type { Family, Service } from '../service.ts';
 import { hiddenPeople } from './personRecords.ts';
 import { checkRoleVisible, openRoles, rolesOf, visibleRoles } from './roleRecords.ts';
-import { visibleWorks, worksOf } from './workRecords.ts';
+import { visibleWorks, workBytes, worksOf } from './workRecords.ts';
 
 /** Loads a page of roles. The SQL follows the rules of `readIds`. */
 function rolePage(
@@ -53,7 +53,7 @@ export const roleLists: Family = (service, { guests, members }) => {
         store,
         context,
         viewerId,
-        `select works.id, work_id as place from work_roles join works on works.id = work_id
+        `select works.id, work_id as place, ${workBytes} from work_roles join works on works.id = work_id
          where role_id = ?4 and work_id < ?2 and ${tab ? 'works.user_id = ?1' : visibleWorks}
          order by work_id desc limit ?3`,
         roleId,

@@ -133,7 +133,8 @@ export const roles: Family = (service, { guests, members }) => {
   // These can be repeated safely.
   const ownerActions: Readonly<Record<string, (enabled: boolean) => string>> = {
     // Without the request's id, sending the same role again creates it anew.
-    'remove-owner': () => "status = 'deleted', request_id = null, avatar = '', media = '[]'",
+    'remove-owner': () =>
+      "status = 'deleted', privacy = 'private', request_id = null, avatar = '', media = '[]'",
     privacy: (enabled) => `privacy = '${enabled ? 'public' : 'private'}'`,
     cocreate: (enabled) => `cocreate_enabled = ${Number(enabled)}`,
   };

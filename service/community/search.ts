@@ -8,7 +8,7 @@ import type { Store } from '../store.ts';
 import { hiddenPeople, peopleOf } from './personRecords.ts';
 import { rolesOf, visibleRoles } from './roleRecords.ts';
 import { openTags, type Tag, tagKey, tagRecord } from './tagRecords.ts';
-import { visibleWorks, worksOf } from './workRecords.ts';
+import { visibleWorks, workBytes, worksOf } from './workRecords.ts';
 
 /** Something searchable. The full-text table has the same name, plus "_search". */
 interface Kind {
@@ -21,6 +21,8 @@ interface Kind {
   readonly order: string;
   /** SQL condition for what the viewer, ?1, may find. */
   readonly visible: string;
+  /** See `readPage`. */
+  readonly bytes?: string;
 }
 
 const kinds = {
@@ -30,6 +32,7 @@ const kinds = {
     fields: ['title', 'tags', 'content', 'author'],
     order: 'heat',
     visible: `is_open = 1 and ${visibleWorks}`,
+    bytes: workBytes,
   },
   user: {
     table: 'users',
@@ -89,7 +92,7 @@ export const search: Family = (service, { guests }) => {
   };
 
   const find = (kind: Kind, match: string, viewerId: number | null, after: Place, limit: number) => {
-    const { table, columns, order, visible } = kind;
+    const { table, columns, order, visible, bytes = '0 as bytes' } = kind;
     if (!columns[after.column]) throw badRequest();
     const found: Place[] = [];
     for (let place = after; place.column < columns.length;) {
@@ -98,7 +101,7 @@ export const search: Family = (service, { guests }) => {
       const words = matchIn(kind, place.column, match);
       found.push(
         ...store.all<Place>(
-          `select ?4 as column, ?3 as below, ${order} as rank, id
+          `select ?4 as column, ?3 as below, ${order} as rank, id, ${bytes}
            from (${matches}) found cross join ${table} on id = found.rowid
            where (${order}, id) < (?5, ?6) and ${visible} order by ${order} desc, id desc limit ?7`,
           viewerId,
@@ -127,7 +130,8 @@ export const search: Family = (service, { guests }) => {
 
   const findLatest = (match: string, viewerId: number | null, after: Place, limit: number) =>
     store.all<Place>(
-      `select 0 as column, 0 as below, 0 as rank, works.id from works_search join works on works.id = works_search.rowid
+      `select 0 as column, 0 as below, 0 as rank, works.id, ${workBytes}
+       from works_search join works on works.id = works_search.rowid
        where works_search match ?2 and works_search.rowid < ?3 and ${kinds.content.visible}
        order by works_search.rowid desc limit ?4`,
       viewerId,

@@ -12,6 +12,10 @@ import { type Tag, tagRecord } from './tagRecords.ts';
  */
 export const visibleWorks = `(works.is_open = 1 and works.user_id not in ${hiddenPeople} or works.user_id = ?1)`;
 
+/** SQL column for `readPage`: about how long a work is in an answer. */
+export const workBytes = `octet_length(works.blocks)
+  + 400 * (select count(*) from work_tags where work_id = works.id) as bytes`;
+
 /** The same answer for a work that doesn't exist and one that the viewer may not see. */
 export const noWork = () => notFound('作品不存在或已删除');
 

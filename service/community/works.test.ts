@@ -43,8 +43,9 @@ describe('a work', () => {
     const other = await author.publish({ tags: [{ name: 'oc立绘' }, paragraph, { name: '猫' }] });
     expect((await reader.get(`/works/${other}`)).work).toMatchObject({ hashtags: ['ＯＣ立绘', '猫'] });
     await author.post(`/works/${other}/delete-own`);
-    const { tags } = await reader.get('/search?type=tag&keyword=OC');
-    expect(tags).toMatchObject([{ name: 'ＯＣ立绘', useCount: 1 }]);
+    await expect
+      .poll(async () => (await reader.get('/search?type=tag&keyword=OC')).tags)
+      .toMatchObject([{ name: 'ＯＣ立绘', useCount: 1 }]);
 
     const contentBlocks = [{ type: 2, sort: 0, id: 1, imageUrl: picture }];
     await author.put(`/works/${id}`, await author.work({ title: '晴天的猫', tags: null, contentBlocks }));
@@ -53,6 +54,22 @@ describe('a work', () => {
       tags: [],
       viewCount: 2,
     });
+  });
+
+  test('has no control characters, and a page of long ones ends early', async () => {
+    const [author] = await join(1);
+    const picture = { type: 2, sort: 0, id: 1, imageUrl: await author.picture() };
+    const longest = `\u0001${'长'.repeat(19_990)}\n\ud83d😀\b`;
+    const contentBlocks = [picture, { type: 1, sort: 1, id: 2, text: longest }];
+    const works: number[] = [];
+    for (let count = 0; count < 10; count += 1) works.unshift(await author.publish({ contentBlocks }));
+    const { work } = await author.get(`/works/${works[0]}`);
+    expect(work).toMatchObject({ contentBlocks: [{}, { text: `${'长'.repeat(19_990)}\n😀` }] });
+    for (const list of [`/users/${author.id}/works`, '/works/latest-feed']) {
+      const [first, all] = [await author.ids(list, 1, 50), await author.ids(list, 2, 50)];
+      expect(first.length).toBeLessThan(10);
+      expect(all.slice(0, 10)).toEqual(works);
+    }
   });
 
   test('is published once, even if the request is repeated', async () => {
