@@ -147,7 +147,8 @@ create table sms_codes (
   sent_at integer not null,
   tries integer not null default 0,
   is_used integer not null default 0,
-  device_id text not null default ''
+  device_id text not null default '',
+  needs_second integer not null default 0
 );
 create index sms_codes_of_device on sms_codes (device_id, mobile);
 

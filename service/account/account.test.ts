@@ -1,6 +1,9 @@
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
+import { request, type IncomingMessage } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { json } from 'node:stream/consumers';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { TestDevice } from '../../scripts/testDevice.ts';
@@ -146,6 +149,20 @@ describe('a text message code', () => {
     expect(await login(owner, mobile)).toBeUndefined();
   });
 
+  test('reaches everybody behind an address where many codes were left unused, after a second one', async () => {
+    const school = '192.0.2.1';
+    for (let count = 0; count < 100; count += 1) {
+      expect(await send(new Client(undefined, school), newMobile())).toBeUndefined();
+    }
+    const [pupil, mobile] = [new Client(undefined, school), newMobile()];
+    await send(pupil, mobile);
+    expect(await login(pupil, mobile)).toContain('请重新获取验证码');
+    for (let times = 0; times < 2; times += 1) {
+      expect(await send(pupil, mobile)).toBeUndefined();
+      expect(await login(pupil, mobile)).toBeUndefined();
+    }
+  });
+
   test('the default code and the test accounts work on this machine only', async () => {
     vi.stubEnv('TEST_CODE', undefined);
     try {
@@ -158,13 +175,29 @@ describe('a text message code', () => {
       expect(await signIn(new Client())).toEqual([undefined, undefined]);
       const throughProxy = new Client(undefined, '203.0.113.7');
       expect(await signIn(throughProxy)).toEqual(['验证码错误', '授权已失效，请重新授权']);
-      // nginx sends only these headers unless its settings name more.
-      const answer = await fetch(`http://localhost:${server.port}/api/v1/auth/login/oauth`, {
-        method: 'POST',
-        headers: { 'X-Device-Id': crypto.randomUUID(), Connection: 'close' },
-        body: JSON.stringify({ provider: 'WECHAT', token: 'test:小满' }),
-      });
-      expect(await answer.json()).toMatchObject({ message: '授权已失效，请重新授权' });
+      const messageFor = async (headers: Readonly<Record<string, string>>) => {
+        const sent = request(`http://localhost:${server.port}/api/v1/auth/login/oauth`, {
+          method: 'POST',
+          headers: { 'X-Device-Id': crypto.randomUUID(), Connection: 'keep-alive', ...headers },
+        }).end(JSON.stringify({ provider: 'WECHAT', token: 'test:小满' }));
+        const [answer] = (await once(sent, 'response')) as [IncomingMessage];
+        return ((await json(answer)) as { readonly message: string }).message;
+      };
+      const ownNames = ['localhost:5173', '127.0.0.1', '[::1]:3000'];
+      for (const name of ownNames) {
+        expect(await messageFor({ Host: name, Origin: `http://${name}` }), name).toBe('success');
+      }
+      for (const headers of [
+        // nginx sends only this header unless its settings name more.
+        { Connection: 'close' },
+        // Through a forwarded port.
+        { Host: 'zenvo.example' },
+        // From pages of others in this machine's browser.
+        { Origin: 'https://zenvo.example' },
+        { Origin: 'null' },
+      ]) {
+        expect(await messageFor(headers), JSON.stringify(headers)).toBe('授权已失效，请重新授权');
+      }
     } finally {
       vi.stubEnv('TEST_CODE', code);
     }

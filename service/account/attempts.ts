@@ -24,7 +24,7 @@ const limits = {
   smsCode: {
     message: '今日获取验证码次数已达上限，请明天再试',
     ofDevice: 10,
-    ofAddress: 100,
+    ofAddress: 2000,
     aboutOne: { ofAll: 100, ofAddress: 10, many: 30, ofAddressAmongMany: 2 },
   },
   registrationCheck: { message: '查询过于频繁，请明天再试', ofDevice: 20, ofAddress: 100 },
@@ -47,10 +47,12 @@ export class Attempts {
   }
 
   /**
-   * Counts an attempt, or refuses it. Pass `isOwn` if `about`, such as a phone number, is known to be the sender's own:
-   * then the attempts of others don't matter.
+   * Counts an attempt, or refuses it. Returns how many this address has made today.
+   *
+   * Pass `isOwn` if `about`, such as a phone number, is known to be the sender's own: then the attempts of others don't
+   * matter.
    */
-  count(context: Context, kind: Kind, about: string, isOwn = false): void {
+  count(context: Context, kind: Kind, about: string, isOwn = false): number {
     const { message, ofDevice, ofAddress, aboutOne }: Limits = limits[kind];
     const [deviceId, address, now] = [deviceOf(context).id, addressOf(context), Date.now()];
     const made = this.#store.get<Readonly<Record<'device' | 'address' | 'addressAboutOne' | 'one', number>>>(
@@ -73,6 +75,7 @@ export class Attempts {
     const isTooMuch = made.device >= ofDevice || (!isOwn && (made.address >= ofAddress || isTooMuchAboutOne));
     if (isTooMuch) throw new Refusal(429, message);
     this.#store.run('insert into attempts values (?, ?, ?, ?, ?)', kind, about, deviceId, address, now);
+    return made.address;
   }
 
   /** Forgets a device's attempts after it has succeeded. */

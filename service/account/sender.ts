@@ -23,7 +23,10 @@ const connectedAddress = (context: Context) =>
 
 const isLoopback = (address: string) => address === '::1' || address.startsWith('127.');
 
-/** Whether the sender is on this machine. */
+const ownNames = ['localhost', '127.0.0.1', '[::1]'];
+const isOwnAddress = (url: string) => URL.canParse(url) && ownNames.includes(new URL(url).hostname);
+
+/** Whether the sender is on this machine, and no page from elsewhere. */
 export function isLocal(context: Context): boolean {
   const connection = connectionOf(context);
   // By default nginx adds none of these headers. But unlike browsers, it doesn't ask to keep the connection alive.
@@ -31,6 +34,7 @@ export function isLocal(context: Context): boolean {
   return (
     isDirect &&
     isLoopback(connectedAddress(context)) &&
+    [context.req.url, context.req.header('Origin') ?? context.req.url].every(isOwnAddress) &&
     proxyHeaders.every((name) => context.req.header(name) === undefined)
   );
 }

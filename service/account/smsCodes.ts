@@ -13,6 +13,11 @@ export type Scene = 'LOGIN' | 'MOBILE_REBIND_OLD' | 'MOBILE_REBIND_NEW' | 'ACCOU
 
 const codeLifetime = 5 * minute;
 const maxTries = 5;
+/**
+ * After this many unused codes in a day, somebody at the address may be guessing. Others can share it, so nobody is
+ * refused. But a device that is new to a number then needs two codes in a row, which can't be guessed.
+ */
+const maxUnused = 100;
 /** How long a device that has confirmed a number is trusted as the owner's. */
 const trustedTime = 180 * day;
 
@@ -22,6 +27,7 @@ interface SentCode {
   readonly sent_at: number;
   readonly tries: number;
   readonly is_used: 0 | 1;
+  readonly needs_second: 0 | 1;
 }
 
 /**
@@ -55,15 +61,17 @@ export class SmsCodes {
       throw new Refusal(429, '验证码发送过于频繁，请稍后再试');
     }
     const isOwn = sent.some((code) => code.is_used);
-    this.#attempts.count(context, 'smsCode', mobile, isOwn);
+    const unused = this.#attempts.count(context, 'smsCode', mobile, isOwn);
     const code = fixedCode(context) ?? String(randomInt(1_000_000)).padStart(6, '0');
     this.#store.run(
-      'insert into sms_codes (mobile, scene, code, sent_at, device_id) values (?, ?, ?, ?, ?)',
+      `insert into sms_codes (mobile, scene, code, sent_at, device_id, needs_second)
+       values (?, ?, ?, ?, ?, ?)`,
       mobile,
       scene,
       code,
       now,
       device,
+      Number(!isOwn && unused >= maxUnused),
     );
     if (!process.env.VITEST) console.log(`短信验证码 ${maskMobile(mobile)}: ${code}`);
   }
@@ -85,6 +93,7 @@ export class SmsCodes {
       throw badRequest('验证码错误');
     }
     this.#store.run('update sms_codes set is_used = 1 where id = ?', sent.id);
+    if (sent.needs_second) throw badRequest('当前网络环境需要再次验证，请重新获取验证码');
     this.#attempts.forgive(context, mobile);
   }
 
