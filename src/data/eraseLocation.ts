@@ -1,8 +1,9 @@
-import { checksum } from '../core/checksum.ts';
+import { unzlibSync } from 'fflate';
+import { joinBytes, pngChunk } from '../core/pixels/png.ts';
 
 /*
- * Erases the place where photos and videos were taken, by overwriting it in the file. Everything else stays as it is, so
- * nothing has to be encoded again.
+ * Erases the place where photos and videos were taken: coordinates and names. Pixels stay as they are, so nothing has to be
+ * encoded again. Of all texts in a picture, only the AI label stays, since any other may name the place.
  */
 
 type Bytes = Uint8Array<ArrayBuffer>;
@@ -16,29 +17,123 @@ const gpsPointers = [
 const valueSizes = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8];
 const maxGpsEntries = 100;
 
-/** Coordinates as text. The second group of each is overwritten. */
-const locationTexts = [
-  // XMP, in photos
-  /(exif:GPS\w+(?:="|>))([^"<]*)/g,
-  // ISO 6709, in videos: +31.2304+121.4737/
-  /()([+-]\d+\.\d+[+-]\d+\.\d+[-+.\d]*\/)/g,
-];
+/** XMP, which all formats can contain. Without zeros, which only other data have. */
+const xmpPackets = /<rdf:RDF[^\0]*?<\/rdf:RDF>/g;
+/** Coordinates in videos, as in ISO 6709: +31.2304+121.4737/ */
+const coordinates = /[+-]\d+\.\d+[+-]\d+\.\d+[-+.\d]*\//g;
 /** The binary form in videos. Players skip a block called "free". */
 const locationBlock = /loci(?=\0{4})/g;
 
 const latin1 = new TextDecoder('latin1');
 
-export function eraseLocation(bytes: Bytes): void {
+export function pictureWithoutLocation(picture: Bytes): Bytes {
+  if (latin1.decode(picture.subarray(1, 4)) === 'PNG') {
+    const parts = Array.from(chunksOf(picture), (part) => chunkWithoutLocation(part));
+    return joinBytes([picture.subarray(0, 8), ...parts]);
+  }
+  for (const { kind, segment } of segmentsOf(picture)) {
+    const content = segment.subarray(4);
+    const isExif = latin1.decode(content.subarray(0, 4)) === 'Exif';
+    if (textSegments.includes(kind) && !isExif) eraseText(content);
+  }
+  eraseLocation(picture);
+  return picture;
+}
+
+function eraseLocation(bytes: Bytes): void {
   eraseGpsData(bytes);
   const text = latin1.decode(bytes);
-  for (const pattern of locationTexts) {
-    for (const { index, 1: before, 2: place } of text.matchAll(pattern)) {
-      const start = index + before!.length;
-      bytes.fill(0x20, start, start + place!.length);
-    }
+  const erase = (pattern: RegExp, eraseIn: (part: Bytes) => void) => {
+    for (const { index, 0: found } of text.matchAll(pattern))
+      eraseIn(bytes.subarray(index, index + found.length));
+  };
+  erase(xmpPackets, eraseText);
+  erase(coordinates, (part) => part.fill(space));
+  erase(locationBlock, (part) => part.set(new TextEncoder().encode('free')));
+}
+
+const space = 0x20;
+export const isLabel = (text: string) => /aigc/i.test(text);
+
+/** Erases a text, but not an AI label in it. Around a label, XMP stays valid: only its values are erased. */
+function eraseText(bytes: Bytes): void {
+  const text = latin1.decode(bytes);
+  if (!isLabel(text)) {
+    bytes.fill(space);
+    return;
   }
-  for (const { index } of text.matchAll(locationBlock)) bytes.set(new TextEncoder().encode('free'), index);
-  if (text.startsWith('PNG', 1)) renewChecksums(bytes);
+  if (!text.includes('<rdf:')) return;
+  const start = text.search(/<[\w:]*aigc/i);
+  const end = start < 0 ? start : text.toLowerCase().lastIndexOf('aigc>');
+  for (const { index, 0: found, 1: name = '' } of text.matchAll(
+    /([\w:.-]+)\s*=\s*(?:"[^"]*"|'[^']*')|>[^<>]+/g,
+  )) {
+    if ((index >= start && index < end) || /^xmlns|^rdf:parseType$|aigc$/i.test(name)) continue;
+    const from = index + (name ? found.search(/["']/) + 1 : 1);
+    bytes.fill(space, from, index + found.length - (name ? 1 : 0));
+  }
+}
+
+/** XMP, data for print, and comments. */
+const textSegments = [0xe1, 0xed, 0xfe];
+
+/** The parts of a JPEG before its pixels. */
+export function* segmentsOf(jpeg: Bytes): Generator<{ readonly kind: number; readonly segment: Bytes }> {
+  for (let at = 2; jpeg[0] === 0xff && jpeg[at] === 0xff && jpeg[at + 1] !== 0xda;) {
+    const end = at + 2 + ((jpeg[at + 2]! << 8) | jpeg[at + 3]!);
+    yield { kind: jpeg[at + 1]!, segment: jpeg.subarray(at, end) };
+    at = end;
+  }
+}
+
+interface Chunk {
+  readonly name: string;
+  readonly chunk: Bytes;
+}
+
+export function* chunksOf(png: Bytes): Generator<Chunk> {
+  const view = new DataView(png.buffer);
+  for (let at = 8; at + 12 <= png.length;) {
+    const end = at + 12 + view.getUint32(at);
+    yield { name: latin1.decode(png.subarray(at + 4, at + 8)), chunk: png.subarray(at, end) };
+    at = end;
+  }
+}
+
+export const textChunks = ['tEXt', 'zTXt', 'iTXt'];
+
+function chunkWithoutLocation({ name, chunk }: Chunk): Bytes {
+  if (textChunks.includes(name)) return labelIn(chunk) ?? new Uint8Array();
+  if (name !== 'eXIf') return chunk;
+  const exif = chunk.slice(8, -4);
+  eraseGpsData(exif);
+  return pngChunk(name, exif);
+}
+
+const xmpKeyword = 'XML:com.adobe.xmp\0';
+/** Without a limit, a small file could fill the memory. */
+const maxXmpBytes = 1024 ** 2;
+
+function xmpOf(chunk: Uint8Array): Bytes | undefined {
+  // XMP has neither a language nor a translated keyword.
+  const text = chunk.slice(xmpKeyword.length + 4);
+  if (chunk[xmpKeyword.length] === 0) return text;
+  try {
+    return unzlibSync(text, { out: new Uint8Array(maxXmpBytes) });
+  } catch {
+    return undefined;
+  }
+}
+
+/** What stays of a text chunk. */
+function labelIn(chunk: Bytes): Bytes | undefined {
+  const content = chunk.subarray(8, -4);
+  const text = latin1.decode(content);
+  if (!text.startsWith(xmpKeyword)) return isLabel(text) ? chunk : undefined;
+  const xmp = xmpOf(content);
+  if (!xmp || !isLabel(latin1.decode(xmp))) return undefined;
+  eraseText(xmp);
+  return pngChunk('iTXt', joinBytes([new TextEncoder().encode(`${xmpKeyword}\0\0\0\0`), xmp]));
 }
 
 function eraseGpsData(bytes: Bytes): void {
@@ -62,17 +157,6 @@ function eraseGpsData(bytes: Bytes): void {
       }
       bytes.fill(0, gps, end);
     }
-  }
-}
-
-function renewChecksums(png: Bytes): void {
-  const view = new DataView(png.buffer);
-  for (let at = 8; at + 12 <= png.length;) {
-    const end = at + 12 + view.getUint32(at);
-    if (end > png.length) return;
-    const content = png.subarray(at + 4, end - 4);
-    if (latin1.decode(content.subarray(0, 4)) !== 'IDAT') view.setUint32(end - 4, checksum(content));
-    at = end;
   }
 }
 

@@ -1,8 +1,14 @@
-import { checksum } from '../core/checksum.ts';
 import { drawScaled } from '../core/pixels/drawScaled.ts';
 import { Problem } from '../core/problem.ts';
 import { answerTask } from '../core/task.ts';
-import { eraseLocation, videoWithoutLocation } from './eraseLocation.ts';
+import {
+  chunksOf,
+  isLabel,
+  pictureWithoutLocation,
+  segmentsOf,
+  textChunks,
+  videoWithoutLocation,
+} from './eraseLocation.ts';
 import { maxUntouchedBytes } from './uploadLimits.ts';
 
 /*
@@ -29,13 +35,12 @@ async function prepare({ file, isOriginal, mayMove }: FileForUpload): Promise<Bl
   // Refuse damaged pictures, too: others would see only a part of them.
   if (!picture) throw new Problem('无法读取图片');
   try {
-    const bytes = new Uint8Array(await file.arrayBuffer());
+    const bytes = pictureWithoutLocation(new Uint8Array(await file.arrayBuffer()));
     const type = imageTypeOf(bytes);
     const isTaken = type !== undefined && (mayMove || type !== 'image/gif') && !isForPrint(bytes);
     const isSmall = isOriginal || file.size < maxUntouchedBytes;
     if (!isTaken || !isSmall || picture.width * picture.height > maxPixels)
       return await shrink(picture, type, bytes);
-    eraseLocation(bytes);
     return new Blob([bytes], { type });
   } finally {
     picture.close();
@@ -66,19 +71,6 @@ async function shrink(picture: ImageBitmap, from: string | undefined, bytes: Byt
 }
 
 const latin1 = new TextDecoder('latin1');
-const isLabel = (part: Uint8Array) => {
-  const text = latin1.decode(part);
-  return /aigc/i.test(text) && !text.includes('exif:GPS');
-};
-
-/** The parts of a JPEG before its pixels. */
-function* segmentsOf(jpeg: Bytes): Generator<{ readonly kind: number; readonly segment: Bytes }> {
-  for (let at = 2; jpeg[0] === 0xff && jpeg[at] === 0xff && jpeg[at + 1] !== 0xda;) {
-    const end = at + 2 + ((jpeg[at + 2]! << 8) | jpeg[at + 3]!);
-    yield { kind: jpeg[at + 1]!, segment: jpeg.subarray(at, end) };
-    at = end;
-  }
-}
 
 /** Whether a JPEG is in CMYK, which looks different in each program. */
 const isForPrint = (bytes: Bytes) =>
@@ -87,27 +79,16 @@ const isForPrint = (bytes: Bytes) =>
 /** In a JPEG, the label is a segment before the image data. It goes after the first one, the JFIF header. */
 function jpegWithLabel(from: Bytes, to: Bytes): readonly Bytes[] | undefined {
   const labels = [...segmentsOf(from)].flatMap(({ kind, segment }) =>
-    kind === 0xe1 && isLabel(segment) ? [segment] : [],
+    kind === 0xe1 && isLabel(latin1.decode(segment)) ? [segment] : [],
   );
   if (labels.length === 0 || to[0] !== 0xff) return undefined;
   const start = to[3] === 0xe0 ? 4 + ((to[4]! << 8) | to[5]!) : 2;
   return [to.subarray(0, start), ...labels, to.subarray(start)];
 }
 
-const textChunks = ['tEXt', 'iTXt'];
-
 /** In a PNG, the label is a text chunk anywhere in the file. It goes before the end chunk. */
 function pngWithLabel(from: Bytes, to: Bytes): readonly Bytes[] | undefined {
-  const labels: Bytes[] = [];
-  const view = new DataView(from.buffer);
-  for (let at = 8; at + 12 <= from.length;) {
-    const end = at + 12 + view.getUint32(at);
-    const content = from.subarray(at + 4, end - 4);
-    const isText = textChunks.includes(latin1.decode(content.subarray(0, 4)));
-    const isSound = end <= from.length && checksum(content) === view.getUint32(end - 4);
-    if (isText && isSound && isLabel(content)) labels.push(from.subarray(at, end));
-    at = end;
-  }
+  const labels = [...chunksOf(from)].flatMap(({ name, chunk }) => (textChunks.includes(name) ? [chunk] : []));
   return labels.length > 0 ? [to.subarray(0, -12), ...labels, to.subarray(-12)] : undefined;
 }
 

@@ -1,4 +1,6 @@
+import { zlibSync } from 'fflate';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { isIntactPng, joinBytes, pngChunk } from '../core/pixels/png.ts';
 import { apiBaseUrl, storeApiBaseUrl } from './server.ts';
 import { signInForTest } from './testService.ts';
 import { prepareForUpload, UploadService } from './upload.ts';
@@ -66,9 +68,10 @@ function photoParts(): Uint8Array<ArrayBuffer> {
   const pointer = [0, 1, 0x88, 0x25, 0, 4, 0, 0, 0, 1, 0, 0, 0, 26, 0, 0, 0, 0];
   const tiff = [77, 77, 0, 42, 0, 0, 0, 8, ...pointer, ...gps, 0, 0, 0, 31, 0, 0, 0, 1];
   const text = (value: string) => [...new TextEncoder().encode(value)];
-  const segment = (content: number[]) => [0xff, 0xe1, 0, content.length + 2, ...content];
+  const segment = (content: number[], kind = 0xe1) => [0xff, kind, 0, content.length + 2, ...content];
+  const city = segment(text('Photoshop 3.0 Shanghai'), 0xed);
   const label = 'http://ns.adobe.com/xap/1.0/\0<TC260:AIGC>{"Label":"1"}</TC260:AIGC>';
-  return new Uint8Array([...segment([...text('Exif\0\0'), ...tiff]), ...segment(text(label))]);
+  return new Uint8Array([...segment([...text('Exif\0\0'), ...tiff]), ...city, ...segment(text(label))]);
 }
 
 const textOf = async (file: Blob) => new TextDecoder('latin1').decode(await file.arrayBuffer());
@@ -80,8 +83,30 @@ test('an uploaded photo loses its location but keeps its pixels and AI label', a
   expect(await textOf(photo)).toContain(place);
   const sent = await textOf(await prepareForUpload(photo));
   expect(sent).not.toContain(place);
+  expect(sent).not.toContain('Shanghai');
   expect(sent).toContain('<TC260:AIGC>{"Label":"1"}');
   expect(sent.endsWith(await textOf(plain.slice(2)))).toBe(true);
+});
+
+const xmp = `<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF><rdf:Description xmlns:exif='http://ns.adobe.com/exif/1.0/'
+    exif:GPSLatitude='31,13.8N' photoshop:City="Shanghai"><exif:GPSLongitude> 121,28.4E</exif:GPSLongitude>
+    <TC260:AIGC>{"Label":"1"}</TC260:AIGC></rdf:Description></rdf:RDF></x:xmpmeta>`;
+const latin1 = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0));
+const packedXmp = joinBytes([latin1('XML:com.adobe.xmp\0\x01\0\0\0'), zlibSync(latin1(xmp))]);
+
+test.each([
+  ['a program’s own text', 'tEXt', latin1('exif:GPSLatitude\x0031/1, 13/1')],
+  ['a compressed text', 'zTXt', joinBytes([latin1('Raw profile type exif\0\0'), zlibSync(latin1('4d4d'))])],
+  ['compressed XMP', 'iTXt', packedXmp],
+  ['plain XMP', 'iTXt', latin1(`XML:com.adobe.xmp\0\0\0\0\0${xmp}`)],
+])('a PNG that says in %s where it was made keeps only its AI label', async (_, name, text) => {
+  const plain = new Uint8Array(await (await draw(60, 40, 40, 'image/png')).arrayBuffer());
+  const place = pngChunk(name, text);
+  const sent = await prepareForUpload(new Blob([plain.slice(0, 33), place, plain.slice(33)]));
+  const content = await textOf(sent);
+  expect(content).not.toMatch(/31\/1|Raw profile|31,13|121,28|Shanghai/);
+  expect(content.includes('<TC260:AIGC>{"Label":"1"}</TC260:AIGC>')).toBe(name === 'iTXt');
+  expect(isIntactPng(new Uint8Array(await sent.arrayBuffer()))).toBe(true);
 });
 
 test('an uploaded video loses its location, and nothing else', async () => {

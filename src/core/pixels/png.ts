@@ -67,6 +67,16 @@ export function pngChunk(name: string, content: Uint8Array): Uint8Array<ArrayBuf
   return chunk;
 }
 
+export function joinBytes(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const whole = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
+  let end = 0;
+  for (const part of parts) {
+    whole.set(part, end);
+    end += part.length;
+  }
+  return whole;
+}
+
 export function pngSize(png: Uint8Array): Size {
   const view = new DataView(png.buffer, png.byteOffset, png.byteLength);
   return { width: view.getUint32(16), height: view.getUint32(20) };
@@ -107,12 +117,7 @@ export function readPng(png: Uint8Array): Pixels | undefined {
   }
   const own = kind === 6 && parts.length === 1 ? unpackPixels(parts[0]!, width, height) : undefined;
   if (own) return { width, height, data: new Uint8ClampedArray(own.buffer) };
-  const packed = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
-  let end = 0;
-  for (const part of parts) {
-    packed.set(part, end);
-    end += part.length;
-  }
+  const packed = joinBytes(parts);
   const stride = width * samples;
   const rows = unzlibSync(packed, { out: new Uint8Array((stride + 1) * height) });
   if (rows.length < (stride + 1) * height) throw new Error('The picture is not whole');

@@ -1,7 +1,7 @@
 import { fileName } from '../../../core/files.ts';
 import { asJsonMap, textOrEmpty, unwrapDataMap, type JsonMap } from '../../../core/json.ts';
 import { isPngBytes } from '../../../core/pixels/isPng.ts';
-import { pngChunk } from '../../../core/pixels/png.ts';
+import { joinBytes, pngChunk } from '../../../core/pixels/png.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { BaseRepository } from '../../../data/repository.ts';
 import type { ExportFormat } from '../../../core/host/drawingPage/pictures.ts';
@@ -109,10 +109,5 @@ function embedAigcIntoJpeg(jpeg: Bytes, label: JsonMap): Bytes {
   return insert(jpeg, at, segment);
 }
 
-function insert(bytes: Bytes, at: number, part: Bytes): Bytes {
-  const result = new Uint8Array(bytes.length + part.length);
-  result.set(bytes.subarray(0, at));
-  result.set(part, at);
-  result.set(bytes.subarray(at), at + part.length);
-  return result;
-}
+const insert = (bytes: Bytes, at: number, part: Bytes): Bytes =>
+  joinBytes([bytes.subarray(0, at), part, bytes.subarray(at)]);
