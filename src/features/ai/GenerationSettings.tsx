@@ -71,7 +71,10 @@ export function GenerationSettings({ isBusy }: { readonly isBusy: boolean }) {
         </button>
       </div>
       {workflow.taskType === taskTypes.localInpaint && !hasSelection && (
-        <button className={styles.hint} onClick={() => container.controller(selectionOf(drawing)).take()}>
+        <button
+          className={styles.hint}
+          onClick={() => container.controller(selectionOf(drawing)).takeLasso()}
+        >
           先圈出要修补的地方<b>打开选区工具</b>
         </button>
       )}

@@ -59,6 +59,12 @@ class CanvasSelectionSession extends Controller<SelectionState> {
     container.controller(this.#drawing.toolbox).selectTool('selection', () => this.endAdjustment(false));
   }
 
+  /** For circling an area, whatever was selected last, and how. */
+  takeLasso(): void {
+    this.state = { ...this.state, kind: 'lasso', mode: 'add' };
+    this.take();
+  }
+
   chooseKind(kind: SelectionToolKind): void {
     if (kind === this.state.kind) return;
     this.state = { ...this.state, kind };
