@@ -8,7 +8,7 @@ import { ToolCapsule, TopBar } from '../controls/ToolCapsule.tsx';
 import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
 import { usePinnedPanelInset, useShownPanels, useSidePanelInset } from './panelInsets.ts';
-import { pinnedPanelHeight } from './placeDocument.ts';
+import { deskTop, pinnedPanelHeight } from './placeDocument.ts';
 import { saveBeforeLeaving, useSavingWhenHidden } from './session.ts';
 import { useShortcuts } from './shortcuts.ts';
 import { showPenHint } from './strokeHint.ts';
@@ -81,7 +81,11 @@ export function Desk({ drawing, tools }: DeskProps) {
   return (
     <DeskContext value={{ drawing, tools }}>
       {tools.map(({ name, Overlay }) => Overlay && <Overlay key={name} />)}
-      <div className={styles.controls} data-resting={isPenDown || undefined}>
+      <div
+        className={styles.controls}
+        data-resting={isPenDown || undefined}
+        style={{ '--desk-top': `${deskTop}px`, '--pinned-height': pinnedPanelHeight } as CSSProperties}
+      >
         {tools.map(({ name, Controls }) => Controls && <Controls key={name} />)}
         <SaveProblem saving={saving} />
         <TopBar
@@ -101,7 +105,6 @@ export function Desk({ drawing, tools }: DeskProps) {
           ref={usePinnedPanelInset(panels, toolbox)}
           className={styles.panels}
           data-sheet={isSheet || undefined}
-          style={{ '--pinned-height': pinnedPanelHeight } as CSSProperties}
         >
           {tools.map(
             ({ name, Panel }) =>

@@ -2,6 +2,7 @@ import { useEffect, useRef, type RefObject } from 'react';
 import { usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { useValue } from '../../ui/hooks.ts';
 import { Panels } from './panels.ts';
+import { fingertip } from './placeDocument.ts';
 import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
 import type { ToolboxController } from './toolbox.ts';
@@ -32,7 +33,7 @@ export function usePinnedPanelInset(
       // Ignore menus beside a panel, or the document would move whenever one opens.
       const widths = Array.from(panels, (panel) => panel.querySelector('section')!.offsetWidth + panelGap);
       toolbox.setPanelInsets({
-        right: widths.reduce((sum, width) => sum + width, widths.length > 0 ? panelGap : 0),
+        right: widths.reduce((sum, width) => sum + width, widths.length > 0 ? fingertip : 0),
       });
     };
     measure();

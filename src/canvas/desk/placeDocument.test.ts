@@ -2,7 +2,11 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { placeDocument, wayIntoSight } from './placeDocument.ts';
 import { Viewport } from './viewport.ts';
 
-beforeEach(() => void vi.stubGlobal('devicePixelRatio', 1));
+beforeEach(() => {
+  vi.stubGlobal('devicePixelRatio', 1);
+  vi.stubGlobal('document', {});
+  vi.stubGlobal('getComputedStyle', () => ({ getPropertyValue: () => '24px' }));
+});
 
 const layoutOf = (width: number, height: number) => ({
   width,

@@ -20,6 +20,15 @@ export interface PanelInsets {
   readonly right: number;
 }
 
+/** The browser gives a touch to the nearest button within this many pixels, so the document keeps this distance. */
+export const fingertip = 16;
+
+/** Where panels begin, and the document at its highest: below the bar. The part that the device covers comes on top. */
+export const deskTop = 52 + fingertip;
+
+/** The document begins to the right of the sliders. */
+const deskLeft = 54 + fingertip;
+
 /** In pixels. Between panels, people need at least this much to draw. */
 const minWidth = 220;
 
@@ -44,9 +53,10 @@ export function placeDocument(
 
 /** Beside the pinned panels, and on a tablet in portrait also below them. */
 function freeAreas({ width, height, isExpanded, isLandscape }: Layout, insets: PanelInsets): Rect[] {
-  const left = 64 + insets.left;
+  const left = deskLeft + insets.left;
   // Matches the tools on the left, so that the document is centred, unless a panel is on the left anyway.
-  const margin = isExpanded && insets.left === 0 ? 64 : 10;
+  const margin = isExpanded && insets.left === 0 ? deskLeft : 10;
+  const highest = deskTop + coveredTop();
   const areaAt = (top: number, right: number) => ({
     left,
     top,
@@ -55,11 +65,15 @@ function freeAreas({ width, height, isExpanded, isLandscape }: Layout, insets: P
   });
   // If the space between panels gets too narrow, the document goes under those on the right.
   const beside = Math.max(margin, Math.min(insets.right, width - left - minWidth));
-  const areas = [areaAt(isExpanded ? 84 : 64, beside)];
+  const areas = [areaAt(highest, beside)];
   const canBeBelow = insets.right > 0 && isExpanded && !isLandscape;
-  if (canBeBelow) areas.push(areaAt(100 + height * pinnedPanelHeight, margin));
+  if (canBeBelow) areas.push(areaAt(highest + height * pinnedPanelHeight + fingertip, margin));
   return areas;
 }
+
+/** What the device covers at the top, such as with a notch. */
+const coveredTop = () =>
+  parseFloat(getComputedStyle(document.documentElement).getPropertyValue('--inset-top'));
 
 function placeIn(area: Rect, { width, height, isExpanded }: Layout, document: Size): PlaceInArea {
   // Don't enlarge small documents so much that their pixels become visible.
