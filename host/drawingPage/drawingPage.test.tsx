@@ -5,7 +5,7 @@ import { keyOf, layerBox } from '../../src/core/canvasRecords.ts';
 import { placeDocument } from '../../src/canvas/desk/placeDocument.ts';
 import { currentLayout } from '../../src/ui/theme.ts';
 import type { Engine } from '../engine/index.ts';
-import { button, openTestCanvas, phone, places, reopen, swipe } from './testPage.tsx';
+import { at, button, openTestCanvas, pageIsGone, phone, places, reopen, swipe } from './testPage.tsx';
 import { touch } from '../../src/ui/testTouch.ts';
 
 const workers = new Map<string, Worker>();
@@ -215,6 +215,22 @@ describe.each(places)('on the page of %s,', (place) => {
     await leaving;
   });
 
+  test('on a tablet, a finger can begin at the corner of the document beside the tools', async () => {
+    await page.viewport(1180, 820);
+    // The app's own page opens with this panel, which moves the document aside.
+    if (place === 'own') await button('收起 AI 面板').click();
+    const corner = at(299, 1);
+    await expect
+      .poll(async () => (await engine.tools.view.toDocument(...corner)).map(Math.round))
+      .toEqual([299, 1]);
+    await swipe(corner, at(200, 100));
+    await expect
+      .poll(async () => (await engine.tools.document.snapshot()).layers[0]!.bounds)
+      .toMatchObject({ top: 0 });
+    await button('返回').click();
+    await leaving;
+  });
+
   test('after a rotation of the device, the whole document is visible again', async () => {
     const middle = async () => {
       const { x, y } = placeDocument(currentLayout(), { width: 300, height: 400 });
@@ -288,10 +304,9 @@ describe.each(places)('on the page of %s,', (place) => {
     for (const name of ['engine', 'pictures']) workers.get(name)!.terminate();
     await expect.element(page.getByText('画布意外中断，最近保存的内容仍在设备上')).toBeVisible();
     await leaving;
+    await pageIsGone();
     leaving = reopen(place, canvasId);
     await expect.poll(async () => (await engine.tools.document.snapshot()).layers.length).toBe(1);
-    // Wait for the old page to disappear.
-    await expect.poll(() => button('返回').elements().length).toBe(1);
     await button('返回').click();
     await leaving;
   });

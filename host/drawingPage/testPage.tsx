@@ -30,6 +30,9 @@ export const places: readonly Place[] = ['host', 'own'];
 
 export const button = (name: string) => page.getByRole('button', { name, exact: true });
 
+/** Once a canvas is closed, its page may still be sliding out. */
+export const pageIsGone = () => expect.element(button('图层')).not.toBeInTheDocument();
+
 /** Resolves when the canvas has been closed and everything is saved. */
 export async function reopen(place: Place, canvasId: string): Promise<void> {
   if (place === 'host') {
@@ -52,8 +55,7 @@ export async function openTestCanvas(place: Place = 'host') {
   const canvasId = (await createCanvasDocument({ name: '画布', source: 'test', ...size })).id;
   pages.replaceAll({ content: null }, '/');
   await render(<AppScreen />);
-  // The last test's page may still be closing.
-  await expect.element(button('图层')).not.toBeInTheDocument();
+  await pageIsGone();
   const leaving = reopen(place, canvasId);
   await canDraw();
   return { canvasId, leaving, engine: await drawingEngine() };

@@ -9,7 +9,7 @@ import type { PageSession } from '../../src/core/host/drawingPage/session.ts';
 import '../../src/data/testService.ts';
 import { CanvasSubject } from '../../src/features/ai/canvasSubject.ts';
 import type { Engine } from '../engine/index.ts';
-import { at, button, openTestCanvas, places, reopen, swipe } from './testPage.tsx';
+import { at, button, openTestCanvas, pageIsGone, places, reopen, swipe } from './testPage.tsx';
 import { touch } from '../../src/ui/testTouch.ts';
 
 describe.each(places)('on the page of %s,', (place) => {
@@ -365,9 +365,8 @@ describe.each(places)('on the page of %s,', (place) => {
         return catalog;
       },
     }));
+    await pageIsGone();
     leaving = reopen(place, canvasId);
-    // Wait for the old page to disappear.
-    await expect.poll(() => button('画笔').elements().length).toBe(1);
     await button('画笔').click();
     const retry = button('笔刷加载失败，点按重试');
     await expect.element(retry).toBeVisible();

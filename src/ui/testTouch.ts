@@ -7,6 +7,9 @@ export type Spot = readonly [x: number, y: number];
 /** Waits until the next tap no longer counts as the second half of a double tap. */
 export const pauseBetweenTaps = () => wait(repeatMs);
 
+/** A fingertip in pixels. The browser gives a touch to the nearest button below it. */
+const radius = 16;
+
 /**
  * Sends real touch events to the browser. Pass a time in milliseconds where the gesture has to be quick, however slow the
  * machine is.
@@ -22,6 +25,8 @@ export function touch(
     id,
     x: frame.left + x * scale,
     y: frame.top + y * scale,
+    radiusX: radius * scale,
+    radiusY: radius * scale,
   }));
   const timestamp = time === undefined ? {} : { timestamp: time / 1000 };
   return cdp().send('Input.dispatchTouchEvent', { type, touchPoints, ...timestamp });
