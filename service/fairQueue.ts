@@ -28,10 +28,8 @@ export class FairQueue {
   async run<T>(userId: number, job: () => Promise<T>): Promise<T> {
     const line = this.#lines.get(userId) ?? { waiting: new Set(), running: 0, lastBegun: 0 };
     this.#lines.set(userId, line);
-    await new Promise<void>((begin) => {
-      line.waiting.add(begin);
-      this.#startNext();
-    });
+    if (this.#hasRoomFor(line)) this.#markBegun(line);
+    else await new Promise<void>((begin) => line.waiting.add(begin));
     try {
       return await job();
     } finally {
@@ -41,20 +39,27 @@ export class FairQueue {
     }
   }
 
+  #hasRoomFor({ running }: Line): boolean {
+    return this.#running < this.#maxRunning && running < this.#maxOfUser;
+  }
+
   #startNext(): void {
-    if (this.#running === this.#maxRunning) return;
     let next: Line | undefined;
     for (const line of this.#lines.values()) {
-      const isReady = line.waiting.size > 0 && line.running < this.#maxOfUser;
+      const isReady = line.waiting.size > 0 && this.#hasRoomFor(line);
       if (isReady && line.lastBegun < (next?.lastBegun ?? Infinity)) next = line;
     }
     if (next) {
       const [begin] = next.waiting;
       next.waiting.delete(begin!);
-      next.running += 1;
-      next.lastBegun = this.#begun += 1;
-      this.#running += 1;
+      this.#markBegun(next);
       begin!();
     } else if (this.#running === 0) this.#lines.clear();
+  }
+
+  #markBegun(line: Line): void {
+    line.running += 1;
+    this.#running += 1;
+    line.lastBegun = this.#begun += 1;
   }
 }

@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { setPriority } from 'node:os';
 import { dirname } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import sharp, { type Sharp } from 'sharp';
+import sharp, { type Metadata, type Sharp } from 'sharp';
 import type { Painting } from './ai/painter.ts';
 import type { Job } from './ai/tasks.ts';
 
@@ -27,6 +27,8 @@ const minFramePixels = 10_000;
 const maxFrames = 5000;
 /** Progressive JPEGs have about ten. Each takes time for the whole picture, even if it is empty. */
 const maxScans = 100;
+/** The first one that makes a copy no larger than its original. */
+const qualities = [80, 50, 20, 1];
 /** The longest side that WebP supports. */
 const maxWebpSide = 16_383;
 
@@ -53,11 +55,11 @@ const jobs = {
     const found = await sharp(file, { ...pictureLimits, animated: true }).metadata();
     if (found.format !== format || (found.pages ?? 1) > maxFrames) return false;
     // Resize it once: a picture that takes too long is refused now, not when others want to see it.
-    await (await resized(file, 360)).raw().toBuffer();
+    await (await resized(file, 360)).picture.raw().toBuffer();
     return true;
   },
 
-  /** Writes a copy that is at most this wide. */
+  /** Writes a copy that is at most this wide; an empty one if the original is no larger and takes fewer bytes. */
   async copy({
     file,
     width,
@@ -70,8 +72,7 @@ const jobs = {
     // Next to the original, where the service finds it if this process is killed.
     const partial = `${file}.${randomBytes(4).toString('hex')}`;
     await mkdir(dirname(copy), { recursive: true });
-    const smaller = await (await resized(file, width)).webp({ quality: 80 }).toBuffer();
-    await writeFile(partial, smaller, { flush: true });
+    await writeFile(partial, await copyOf(file, width), { flush: true });
     await rename(partial, copy);
     // Meanwhile the original may have been deleted.
     if (!existsSync(file)) await rm(copy, { force: true });
@@ -79,8 +80,7 @@ const jobs = {
 
   /** The size as displayed, after rotation. */
   async size(file: string): Promise<{ readonly width: number; readonly height: number }> {
-    const { autoOrient } = await sharp(file, pictureLimits).metadata();
-    return { width: autoOrient.width, height: autoOrient.height };
+    return shownSize(await sharp(file, pictureLimits).metadata());
   },
 
   toPng: (picture: Uint8Array): Promise<Uint8Array> =>
@@ -102,23 +102,47 @@ export interface PictureAnswer {
   readonly isTired: boolean;
 }
 
-async function resized(file: string, width: number): Promise<Sharp> {
-  const { width: frameWidth, height: frameHeight, pages = 1 } = await sharp(file, pictureLimits).metadata();
-  const animated = Math.max(frameWidth * frameHeight, minFramePixels) * pages <= maxAnimationPixels;
-  // Like browsers, show whatever can be read of a damaged file.
-  return sharp(file, { ...pictureLimits, animated, failOn: 'none' })
-    .autoOrient()
-    .resize({ width, height: maxWebpSide, fit: 'inside', withoutEnlargement: true });
+/** Browsers turn JPEG and PNG pictures as their metadata says, but not WebP. */
+const shownSize = ({ format, width, height, autoOrient }: Metadata) =>
+  format === 'webp' ? { width, height } : autoOrient;
+
+async function copyOf(file: string, width: number): Promise<Uint8Array> {
+  const { size } = await stat(file);
+  const { picture, isSmaller } = await resized(file, width);
+  for (const quality of qualities) {
+    const copy = await picture.clone().webp({ quality }).toBuffer();
+    if (copy.length <= size) return copy;
+    if (!isSmaller) return new Uint8Array();
+  }
+  // Only for pictures made to waste space. Their originals can be too large for a phone's memory.
+  return copyOf(file, Math.floor(width / 2));
 }
 
+async function resized(file: string, width: number): Promise<{ picture: Sharp; isSmaller: boolean }> {
+  const metadata = await sharp(file, pictureLimits).metadata();
+  const { width: frameWidth, height: frameHeight, pages = 1, format } = metadata;
+  const animated = Math.max(frameWidth * frameHeight, minFramePixels) * pages <= maxAnimationPixels;
+  // Like browsers, show whatever can be read of a damaged file.
+  const opened = sharp(file, { ...pictureLimits, animated, failOn: 'none' });
+  const turned = format === 'webp' ? opened : opened.autoOrient();
+  const shown = shownSize(metadata);
+  return {
+    picture: turned.resize({ width, height: maxWebpSide, fit: 'inside', withoutEnlargement: true }),
+    isSmaller: shown.width > width || shown.height > maxWebpSide,
+  };
+}
+
+/** Only up to the picture's end: phones append short films. */
 function countScans(jpeg: Buffer): number {
   let count = 0;
-  for (
-    let at = jpeg.indexOf('\xff\xda', 0, 'latin1');
-    at >= 0;
-    at = jpeg.indexOf('\xff\xda', at + 2, 'latin1')
-  ) {
-    count += 1;
+  for (let at = jpeg.indexOf(0xff, 2); at >= 0 && at + 4 <= jpeg.length; at = jpeg.indexOf(0xff, at)) {
+    const marker = jpeg[at + 1]!;
+    if (marker === 0xd9) break;
+    if (marker === 0xda) count += 1;
+    // Neither fill bytes nor markers within a scan have a content with a length.
+    if (marker === 0xff) at += 1;
+    else if (marker <= 1 || (marker >= 0xd0 && marker <= 0xd8)) at += 2;
+    else at += 2 + jpeg.readUInt16BE(at + 2);
   }
   return count;
 }

@@ -152,6 +152,61 @@ describe('uploads', () => {
     expect(await sharp(await smaller.arrayBuffer()).metadata()).toMatchObject({ width: 328, height: 16_383 });
   });
 
+  test('a resized picture never takes more bytes than the original', async () => {
+    const noise = (side: number) =>
+      sharp({
+        create: {
+          width: side,
+          height: side,
+          channels: 3,
+          background: '#888',
+          noise: { type: 'gaussian', mean: 128, sigma: 60 },
+        },
+      });
+    const tile = await noise(30).png().toBuffer();
+    const tiled = noise(2000).composite([{ input: tile, tile: true }]);
+    const pictures = {
+      // A small file that was made to waste space.
+      png: [await tiled.png({ compressionLevel: 9 }).toBuffer(), 'image/webp', 1200],
+      // This one isn't wider than the copy would be, so it is served itself.
+      jpeg: [await noise(600).jpeg({ quality: 10 }).toBuffer(), 'image/jpeg', 600],
+    } as const;
+    for (const [format, [sent, type, width]] of Object.entries(pictures)) {
+      const { uploadUrl, fileUrl } = await ticketFor(`image/${format}`);
+      expect(await put(uploadUrl, sent)).toBe(200);
+      for (let times = 0; times < 2; times += 1) {
+        const smaller = await fetch(`${fileUrl}?x-oss-process=image/resize,w_1200/quality,q_80/format,webp`);
+        const bytes = await smaller.arrayBuffer();
+        expect(bytes.byteLength).toBeLessThanOrEqual(sent.length);
+        expect(smaller.headers.get('content-type')).toBe(type);
+        expect((await sharp(bytes).metadata()).width).toBe(width);
+      }
+    }
+  });
+
+  test('copies are turned like the original, which browsers do for JPEG, but not for WebP', async () => {
+    for (const [format, width, height] of [
+      ['jpeg', 360, 720],
+      ['webp', 360, 180],
+    ] as const) {
+      const { uploadUrl, fileUrl, objectKey } = await ticketFor(`image/${format}`);
+      const turned = sharp(await picture()).withMetadata({ orientation: 6 });
+      expect(await put(uploadUrl, await turned.toFormat(format, { quality: 100 }).toBuffer())).toBe(200);
+      const smaller = await fetch(`${fileUrl}?x-oss-process=image/resize,w_360/quality,q_80/format,webp`);
+      expect(await sharp(await smaller.arrayBuffer()).metadata()).toMatchObject({ width, height });
+      const size = await server.service.uploads.sizeOf(objectKey);
+      expect(size.width / size.height).toBe(width / height);
+    }
+  });
+
+  test('a photo with a short film behind it is accepted', async () => {
+    const photo = await sharp(await picture())
+      .jpeg()
+      .toBuffer();
+    const film = Buffer.alloc(100_000, Buffer.from('ffda', 'hex'));
+    expect(await put((await ticketFor('image/jpeg')).uploadUrl, Buffer.concat([photo, film]))).toBe(200);
+  });
+
   test('a damaged picture is still resized', async () => {
     const { uploadUrl, fileUrl } = await ticketFor();
     const sent = await picture();

@@ -221,13 +221,15 @@ export class Uploads {
     const width = resizePattern.exec(process)?.[1];
     if (width === undefined || isVideo(key)) throw new Refusal(400, '不支持的图片处理参数', 400);
     const copy = join(this.#folder, copyOf(key, Number(width)));
-    if (existsSync(copy)) return copy;
     try {
-      await (this.#pendingCopies.get(copy) ?? this.#makeCopy(key, Number(width), copy));
+      if (!existsSync(copy)) {
+        await (this.#pendingCopies.get(copy) ?? this.#makeCopy(key, Number(width), copy));
+      }
     } catch (error) {
       throw error instanceof KilledJob ? new Refusal(400, '图片无法读取', 400) : error;
     }
-    return copy;
+    // An empty copy stands for the original.
+    return (await stat(copy)).size > 0 ? copy : file;
   }
 
   #makeCopy(key: string, width: number, copy: string): Promise<void> {
