@@ -86,12 +86,10 @@ export function SearchResultsView({ keyword, view, onView, onBlocked }: SearchRe
     <div className={styles.results}>
       <div className={styles.bar}>
         <AppTabBar labels={panes.map(({ label }) => label)} selectedIndex={tab} onSelect={show} />
-        {tab === 0 && (
-          <button onClick={({ currentTarget }) => chooseSort(currentTarget)}>
-            <MdSort />
-            {sort === 'hot' ? '最热' : '最新'}
-          </button>
-        )}
+        <button hidden={tab !== 0} onClick={({ currentTarget }) => chooseSort(currentTarget)}>
+          <MdSort />
+          {sort === 'hot' ? '最热' : '最新'}
+        </button>
       </div>
       <TabPanes className={styles.list} selectedIndex={tab} panes={panes} {...swipe} />
     </div>
