@@ -90,6 +90,10 @@ interface Run {
 
 const taskKeyOf = (canvasId: string) => keyOf(canvasId, 'ai_running_task');
 
+/** Whether the canvas is still to get a picture, now or when it is opened again. */
+export const hasUnfinishedRun = async (canvasId: string): Promise<boolean> =>
+  (await layerBox.get(taskKeyOf(canvasId))) !== undefined;
+
 const aborted = new Error('The person has ended the run');
 
 /** Runs the AI for one canvas, one run at a time. */

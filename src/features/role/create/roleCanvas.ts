@@ -1,5 +1,6 @@
 import { loadAiState, readAiState, saveAiState } from '../../../ai/aiState.ts';
 import { noteWaitingEditor } from '../../../ai/externalApply.ts';
+import { hasUnfinishedRun } from '../../../ai/generation.ts';
 import type { Receiver, WaitingEditor } from '../../../ai/waitingEditor.ts';
 import { referenceWorkflowId } from '../../../ai/panelSettings.ts';
 import { cacheReferenceImage, maxReferences } from '../../../ai/references.ts';
@@ -16,7 +17,9 @@ import { pushNewCanvas } from '../../../canvas/newCanvas/pageLinks.ts';
 import { openRoleCreate, openRoleEdit } from '../../../community/pageLinks.ts';
 import type { MediaOrigin } from '../../../community/roles/roles.ts';
 import { TrackingService } from '../../../core/analytics.ts';
+import { keyOf, layerBox } from '../../../core/canvasRecords.ts';
 import { isStorageFull } from '../../../core/files.ts';
+import { isEqual } from '../../../core/isEqual.ts';
 import type { JsonMap } from '../../../core/json.ts';
 import { AppLogger } from '../../../core/log.ts';
 import type { Entry } from '../../../core/pageStack.ts';
@@ -88,12 +91,22 @@ export function createRoleCanvas(wanted: RoleCanvas): Promise<CanvasDocumentMeta
       selectedWorkflowId: referenceWorkflowId,
       workflowPromptMap: { [referenceWorkflowId]: prompt },
     };
-    await saveAiState(canvasId, readAiState({ ...model, referenceImages }));
+    const given = readAiState({ ...model, referenceImages });
+    await saveAiState(canvasId, given);
+    await layerBox.put(givenKeyOf(canvasId), inputOf(given));
     await note(canvasId, referenceImages[0]!.localPath);
     return { ...canvas, preview: 'blank' } as const;
   };
   return reportCreation(source, canvas, () => makeCanvas(create));
 }
+
+const givenKeyOf = (canvasId: string) => keyOf(canvasId, 'role_input');
+
+/** What the AI works from. Choosing another model copies the prompt. */
+const inputOf = ({ workflowPromptMap, referenceImages }: ReturnType<typeof readAiState>) => ({
+  prompts: [...new Set(Object.values(workflowPromptMap).filter(Boolean))],
+  references: referenceImages.map(({ id }) => id),
+});
 
 async function cachePictures(canvasId: string, pictures: readonly RolePicture[]) {
   const cached = new Map<string, { readonly id: string; readonly localPath: string }>();
@@ -151,17 +164,19 @@ export async function openThreeViewCanvas(page: Entry, key: RoleEditorKey): Prom
 }
 
 /**
- * Deletes a role's canvas if nothing was drawn on it and the AI has made no pictures, apart from those `inUse` elsewhere.
- * Resolves to whether it had a drawing.
+ * Deletes a role's canvas if nobody has drawn on it or changed what the AI works from, and the AI isn't at work and has
+ * made no pictures, apart from those `inUse` elsewhere. Resolves to whether it had a drawing.
  */
 export async function discardIfUntouched(canvasId: string, inUse = 0): Promise<boolean> {
   let hasDrawing = false;
   await discardCanvas(canvasId, async () => {
     const stored = await loadCanvasLayers(canvasId);
-    const { generatedImages } = await loadAiState(canvasId);
+    const ai = await loadAiState(canvasId);
+    const isAsGiven = isEqual(inputOf(ai), await layerBox.get(givenKeyOf(canvasId)));
     hasDrawing = stored?.layers.some(({ imagePath }) => imagePath !== undefined) ?? false;
     // Without its records, a canvas may still have pictures that can be repaired.
-    return !stored || hasDrawing || generatedImages.length > inUse;
+    const hasPictures = ai.generatedImages.length > inUse || (await hasUnfinishedRun(canvasId));
+    return !stored || hasDrawing || hasPictures || !isAsGiven;
   });
   return hasDrawing;
 }
