@@ -7,10 +7,6 @@ import { doSome } from './every.ts';
 import { databaseIn, type Store } from './store.ts';
 import { day } from './times.ts';
 
-/** Unfinished posts and roles upload their pictures again if they are gone. */
-const unusedTime = 7 * day;
-/** The app downloads the AI's pictures at once, and uploads its own again. */
-const aiTime = day;
 const maxAiBytes = 100 * 1024 ** 2;
 /** Smaller pictures count as this much, which also limits their number. */
 const minAiBytes = 64 * 1024;
@@ -28,6 +24,12 @@ const keysIn = (text: string) => text.match(/\b[a-z]+\/\d+\/[\da-f]{32}\.[a-z\d]
 export const ownerOf = (key: string) => Number(key.split('/')[1]);
 export const isForAi = (key: string) => /^(sent|made)\//.test(key);
 
+/**
+ * When to delete an unused file: unfinished posts and roles upload their pictures again if they are gone. The app
+ * downloads the AI's pictures at once, and uploads its own again.
+ */
+const endOf = (key: string) => Date.now() + (isForAi(key) ? day : 7 * day);
+
 export const copyWidths = [360, 480, 720, 1080, 1200];
 export const copyOf = (key: string, width: number) => `smaller/w${width}/${key}.webp`;
 
@@ -43,16 +45,15 @@ export class UploadCleaner {
 
   /** Keeps a new file until something refers to it. A person's oldest pictures for the AI make room for new ones. */
   add(key: string, size: number): void {
-    const forAi = isForAi(key);
     this.#store.run(
       'insert or replace into file_uses (place, row_id, key, size, ends_at) values (?, ?, ?, ?, ?)',
-      forAi ? 'ai' : 'uploads',
+      isForAi(key) ? 'ai' : 'uploads',
       ownerOf(key),
       key,
       Math.max(size, minAiBytes),
-      Date.now() + (forAi ? aiTime : unusedTime),
+      endOf(key),
     );
-    if (!forAi) return;
+    if (!isForAi(key)) return;
     const excess = this.#store.all<{ readonly key: string }>(
       `select key from (
          select key, sum(size) over (order by ends_at desc, key) as total from file_uses
@@ -88,7 +89,7 @@ export class UploadCleaner {
              where not exists (select 1 from file_uses where key = ?2 || value)`,
             Number(userId),
             `${kind}/${userId}/`,
-            Date.now() + unusedTime,
+            endOf(`${kind}/`),
             JSON.stringify(names.slice(start, start + 500)),
           );
           await setImmediate();

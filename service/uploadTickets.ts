@@ -20,8 +20,9 @@ const file = v.object({ contentType: v.string() });
 export const uploadTickets: Family = ({ store, uploads: { cleaner }, uploads, every }, { members }) => {
   store.migrate('uploads');
   const report = (error: unknown) => console.error('Unused files', error);
-  void cleaner.addUnknown().catch(report);
-  every(hour, () => void cleaner.clean().catch(report));
+  const clean = () => cleaner.clean().catch(report);
+  void cleaner.addUnknown().then(clean, report);
+  every(hour, () => void clean());
 
   for (const [path, kind] of Object.entries(kinds)) {
     members.post(`/${path}/upload-url`, async (context) => {

@@ -92,23 +92,24 @@ export const works: Family = (service, { members, guests }) => {
 
   /** Prepares blocks for storage: sorted, and with the keys and sizes of their pictures. */
   const readBlocks = async (userId: number, given: v.InferOutput<typeof blocks>) => {
-    const sizes = new Map<string, ReturnType<typeof uploads.sizeOf>>();
-    const sizeOf = (objectKey: string) => {
-      const size = sizes.get(objectKey) ?? uploads.sizeOf(objectKey);
-      sizes.set(objectKey, size);
-      return size;
+    const readPicture = async (url: string) => {
+      const [objectKey] = uploads.keysOf([url], userId);
+      const { width, height } = await uploads.sizeOf(objectKey!);
+      return { objectKey: objectKey!, coverWidth: width, coverHeight: height };
     };
-    const keyOf = (url: string) => uploads.keysOf([url], userId)[0]!;
+    /** By address: a work can show the same picture many times. */
+    const pictures = new Map<string, ReturnType<typeof readPicture>>();
     const read = given.map(async (block) => {
       if (block.type === 1) return block;
       const { type, id, sort, isZenvaAi } = block;
-      const objectKey = keyOf(block.objectKey ? `/uploads/${block.objectKey}` : (block.imageUrl ?? ''));
-      const { width, height } = await sizeOf(objectKey);
-      return { type, id, sort, objectKey, isZenvaAi, coverWidth: width, coverHeight: height };
+      const url = block.objectKey ? `/uploads/${block.objectKey}` : (block.imageUrl ?? '');
+      const picture = pictures.get(url) ?? readPicture(url);
+      pictures.set(url, picture);
+      return { type, id, sort, isZenvaAi, ...(await picture) };
     });
     const sorted = (await Promise.all(read)).toSorted((a, b) => a.sort - b.sort);
     // Meanwhile an old, unused picture may have been deleted.
-    for (const block of sorted) if (block.type === 2) keyOf(`/uploads/${block.objectKey}`);
+    uploads.keysOf([...pictures.keys()], userId);
     const cover = sorted.find((block) => block.type === 2);
     if (!cover) throw badRequest('请至少保留一张图片');
     return { blocks: JSON.stringify(sorted), cover };
