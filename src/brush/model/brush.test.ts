@@ -28,6 +28,8 @@ test.each([
     { imagePNGData: Buffer.from(png).toString('hex') },
     { imagePNGData: bytes },
   ],
+  // Only the size of a PNG is known before it is decoded.
+  ['a JPEG', { imagePNGData: [255, 216, 255, 224] }, {}],
   ['text instead of a picture', { texturePNGData: btoa('not a picture at all') }, {}],
   ['a dual brush', { dualBrush: { opacity: '1', unknown: 1 } }, { dualBrush: { opacity: 1 } }],
   ['an array', [1, 2], {}],

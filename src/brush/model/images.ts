@@ -2,15 +2,15 @@ import { isPngBytes } from '../../core/pixels/isPng.ts';
 import { toByteList } from '../../core/json.ts';
 import { drawScaled } from '../../core/pixels/drawScaled.ts';
 import { fitWithin } from '../../core/pixels/geometry.ts';
-import { pngSize, readPicture } from '../../core/pixels/png.ts';
+import { pngSize, readPng } from '../../core/pixels/png.ts';
 
 export type PictureBytes = Uint8Array<ArrayBuffer>;
 
-/** Reads a brush's picture from bytes, or from a PNG in Base64 or hexadecimal. */
+/** Reads a brush's picture from a PNG as bytes, in Base64 or in hexadecimal. */
 export function decodePicture(value: unknown): Uint8Array | undefined {
   if (typeof value !== 'string') {
     const bytes = toByteList(value);
-    return bytes?.length ? bytes : undefined;
+    return bytes && isPngBytes(bytes) ? bytes : undefined;
   }
   for (const decode of [fromBase64, fromHex]) {
     const bytes = decode(value.trim());
@@ -52,7 +52,7 @@ const largestSide = 1024;
 const largestArea = 8192 ** 2;
 
 /**
- * Checks a picture for a brush and shrinks it if it is very large; otherwise the bytes stay the same. Returns
+ * Checks a picture for a brush. A plain PNG that isn't very large stays as it is; anything else becomes one. Returns
  * `undefined` if it can't be read.
  */
 export async function usablePicture(bytes: Uint8Array | undefined): Promise<PictureBytes | undefined> {
@@ -61,11 +61,8 @@ export async function usablePicture(bytes: Uint8Array | undefined): Promise<Pict
   try {
     const { width, height } = sizeOf(picture);
     if (width * height > largestArea) return undefined;
-    if (width > 0 && Math.max(width, height) <= 2 * largestSide) {
-      await readPicture(picture);
-      return picture;
-    }
-    return await shrink(picture);
+    const isPlain = Math.max(width, height) <= 2 * largestSide && readPng(picture) !== undefined;
+    return isPlain ? picture : await shrink(picture);
   } catch {
     return undefined;
   }

@@ -2,7 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { connectBrowserHost } from '../../../host/browser.ts';
 import type { PageSession } from '../../core/host/drawingPage/session.ts';
 import { folders, joinPath, listFolder, readBytes, removeFile, writeFile } from '../../core/files.ts';
-import { writePng } from '../../core/pixels/png.ts';
+import { joinBytes, pngChunk, pngSize, writePng } from '../../core/pixels/png.ts';
 import { StorageBox } from '../../core/storage.ts';
 import { readBrush, type Brush } from '../model/brush.ts';
 import { fingerprint } from '../model/images.ts';
@@ -245,6 +245,16 @@ test.each([
   const before = await library.groups();
   await expect(importBrushes(await fileOf(content))).rejects.toThrow(problem);
   expect(await library.groups()).toEqual(before);
+});
+
+test('a head that says how it is turned comes in turned', async () => {
+  const upright = writePng({ width: 20, height: 30, data: new Uint8ClampedArray(2400).fill(255) });
+  const turned = [77, 77, 0, 42, 0, 0, 0, 8, 0, 1, 1, 18, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0, 0, 0, 0, 0];
+  const exif = pngChunk('eXIf', new Uint8Array(turned));
+  const head = joinBytes([upright.subarray(0, 33), exif, upright.subarray(33)]);
+  const file = new Blob([JSON.stringify({ brushes: [{ imagePNGData: [...head] }] })]);
+  const { brushes } = await readBrushDocument(file);
+  expect(pngSize(brushes[0]!.settings.imagePNGData!)).toEqual({ width: 30, height: 20 });
 });
 
 test("a malicious file can't reach other files or brushes, and its numbers are clamped", async () => {

@@ -95,7 +95,7 @@ export function isIntactPng(png: Uint8Array): boolean {
   return false;
 }
 
-/** Undefined for rare kinds, which the browser has to read: interlaced, or not 8 bits per channel. */
+/** Undefined for rare kinds, which the browser has to read: interlaced, turned, or not 8 bits per channel. */
 export function readPng(png: Uint8Array): Pixels | undefined {
   if (!isPngBytes(png)) return undefined;
   const view = new DataView(png.buffer, png.byteOffset, png.byteLength);
@@ -113,6 +113,7 @@ export function readPng(png: Uint8Array): Pixels | undefined {
     if (type === 'IDAT') parts.push(content);
     else if (type === 'PLTE') palette = content;
     else if (type === 'tRNS') clear = content;
+    else if (type === 'eXIf') return undefined;
     at += length + 12;
   }
   const own = kind === 6 && parts.length === 1 ? unpackPixels(parts[0]!, width, height) : undefined;
