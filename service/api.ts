@@ -14,6 +14,7 @@ import type { Family, Member, Routes, Service } from './service.ts';
 import { Sessions } from './sessions.ts';
 import { databaseIn, Store } from './store.ts';
 import { hour } from './times.ts';
+import { Turns } from './turns.ts';
 import { Uploads } from './uploads.ts';
 import { uploadTickets } from './uploadTickets.ts';
 import { Users } from './users.ts';
@@ -54,6 +55,7 @@ export function openService(dataFolder: string): Service {
     users,
     uploads: new Uploads(dataFolder, store),
     push: new PushHub(sessions, every),
+    turns: new Turns(sessions),
     every,
     close: () => {
       for (const timer of timers) clearInterval(timer);
@@ -68,11 +70,13 @@ export function createApi(service: Service, more: readonly Family[] = []): Hono 
 
   const api = new Hono();
   api.use(cors({ origin: '*', maxAge: 86_400 }));
+  api.use(service.turns.limit);
   // Parsing a large body holds up everybody.
   api.use(bodyLimit({ maxSize: 256 * 1024, onError: refuseLarge }));
   // Read every body, even if the endpoint ignores it: an unread one closes the connection, which others may share.
   api.use(async (context, next) => {
     await textOf(context);
+    await service.turns.take(context);
     await next();
   });
   // Require a session per endpoint, not for all paths: an unknown path is a 404, not a request to sign in.

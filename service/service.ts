@@ -3,6 +3,7 @@ import type { Every } from './every.ts';
 import type { PushHub } from './push.ts';
 import type { Sessions } from './sessions.ts';
 import type { Store } from './store.ts';
+import type { Turns } from './turns.ts';
 import type { Uploads } from './uploads.ts';
 import type { Users } from './users.ts';
 
@@ -13,6 +14,7 @@ export interface Service {
   readonly sessions: Sessions;
   readonly uploads: Uploads;
   readonly push: PushHub;
+  readonly turns: Turns;
   readonly every: Every;
   readonly close: () => void;
 }

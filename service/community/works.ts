@@ -1,8 +1,9 @@
+import type { Context } from 'hono';
 import * as v from 'valibot';
 import { doSome } from '../every.ts';
 import { logError } from '../log.ts';
 import { badRequest, bodyOf, fileNotFound, idOf, integer, ok } from '../reply.ts';
-import type { Family } from '../service.ts';
+import type { Family, Member } from '../service.ts';
 import type { Store } from '../store.ts';
 import { rolesOf, filterUsableRoles, visibleRoles } from './roleRecords.ts';
 import { chosenTags, tagChoice } from './tagRecords.ts';
@@ -82,7 +83,7 @@ function deleteAbandoned(store: Store): boolean {
 
 /** Endpoints to read, publish, edit, pin and delete works. */
 export const works: Family = (service, { members, guests }) => {
-  const { store, users, sessions, uploads, every } = service;
+  const { store, users, sessions, uploads, turns, every } = service;
   store.migrate('works');
   users.onEnd((userId) => {
     const some = 'id in (select id from works where user_id = ? limit 100)';
@@ -91,7 +92,8 @@ export const works: Family = (service, { members, guests }) => {
   every(200, () => doSome(() => deleteAbandoned(store)));
 
   /** Prepares blocks for storage: sorted, and with the keys and sizes of their pictures. */
-  const readBlocks = async (userId: number, given: v.InferOutput<typeof blocks>) => {
+  const readBlocks = async (context: Context<Member>, given: v.InferOutput<typeof blocks>) => {
+    const { userId } = context.var;
     const readPicture = async (url: string) => {
       const [objectKey] = uploads.keysOf([url], userId);
       const { width, height } = await uploads.sizeOf(objectKey!);
@@ -108,6 +110,7 @@ export const works: Family = (service, { members, guests }) => {
       return { type, id, sort, isZenvaAi, ...(await picture) };
     });
     const sorted = (await Promise.all(read)).toSorted((a, b) => a.sort - b.sort);
+    await turns.take(context);
     // Meanwhile an old, unused picture may have been deleted.
     uploads.keysOf([...pictures.keys()], userId);
     const cover = sorted.find((block) => block.type === 2);
@@ -204,7 +207,7 @@ export const works: Family = (service, { members, guests }) => {
       const { userId } = context.var;
       users.checkMayAct(userId);
       const work = await bodyOf(context, published);
-      const content = await readBlocks(userId, work.contentBlocks);
+      const content = await readBlocks(context, work.contentBlocks);
       const video = work.videoUrl ? uploads.videoKeyOf(work.videoUrl, userId) : '';
       if (video === undefined) throw fileNotFound('视频未上传成功，请重新选择');
       const requestId = work.requestId ?? null;
@@ -231,7 +234,7 @@ export const works: Family = (service, { members, guests }) => {
       users.checkMayAct(userId);
       checkOwn(userId, workId);
       const work = await bodyOf(context, edited);
-      const content = await readBlocks(userId, work.contentBlocks);
+      const content = await readBlocks(context, work.contentBlocks);
       store.transaction(() => {
         checkOwn(userId, workId);
         write(userId, workId, work, content, Date.now());
