@@ -5,7 +5,14 @@ import { logError } from './log.ts';
 
 /** The envelope of every API answer. Any code other than 0 is a refusal. */
 export function ok(context: Context, data: unknown = null): Response {
-  return context.json({ code: 0, message: 'success', data });
+  return answer(context, 200, { code: 0, message: 'success', data });
+}
+
+function answer(context: Context, status: ContentfulStatusCode, envelope: object): Response {
+  const body = JSON.stringify(envelope);
+  // Without its length, even the shortest answer would be compressed, which takes longer than most requests.
+  const headers = { 'Content-Type': 'application/json', 'Content-Length': String(Buffer.byteLength(body)) };
+  return context.body(body, status, headers);
 }
 
 /** Throw this in an endpoint to refuse the request. The app shows the message to the user. */
@@ -104,8 +111,8 @@ function read<T>(schema: v.GenericSchema<unknown, T>, given: unknown): T {
 /** Logs errors that aren't refusals; `explained` is what the log shows. */
 export function refuse(context: Context, error: Error, explained: unknown = error): Response {
   if (error instanceof Refusal) {
-    return context.json({ code: error.code, message: error.message, data: null }, error.status);
+    return answer(context, error.status, { code: error.code, message: error.message, data: null });
   }
   logError(`${context.req.method} ${context.req.path}`, explained);
-  return context.json({ code: 500, message: '服务器开小差了，请稍后再试', data: null }, 500);
+  return answer(context, 500, { code: 500, message: '服务器开小差了，请稍后再试', data: null });
 }

@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { median, runService } from './pages.ts';
+import type { TestDevice } from '../testDevice.ts';
+import { median, runService, signInByApi } from './pages.ts';
 
 /** Typical requests of people who browse the community. */
 const paths = [
@@ -23,21 +24,22 @@ export default async function measureLoad() {
   writeFileSync(join(folder, 'dist/index.html'), '');
   const service = await runService(folder);
   try {
+    const devices = [];
+    for (let person = 0; person < people; person += 1) {
+      devices.push(await signInByApi(service.url.replace(/\/$/, ''), `${person}`));
+    }
     const times: number[] = [];
     const end = performance.now() + duration;
-    const browse = async (_: unknown, person: number) => {
+    const browse = async (device: TestDevice, person: number) => {
       for (let count = person; performance.now() < end; count += 1) {
         const start = performance.now();
         const path = paths[count % paths.length]!;
-        const answer = await fetch(`${service.url}api/v1/community/${path}`, {
-          headers: { 'X-Device-Id': `bench-person-${person}` },
-        });
-        const { code } = (await answer.json()) as { readonly code: number };
+        const { code } = await device.ask(`/community/${path}`);
         if (code !== 0) throw new Error(`${path} failed with code ${code}`);
         times.push(performance.now() - start);
       }
     };
-    await Promise.all(Array.from({ length: people }, browse));
+    await Promise.all(devices.map(browse));
     return {
       'requests a second': String(Math.round((1000 * times.length) / duration)),
       [`to answer one of ${people} at the same time`]: `${median(times).toFixed(0)} ms`,

@@ -7,8 +7,10 @@ import { join, resolve } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright';
 import { build } from 'vite';
+import type { Tokens } from '../../service/sessions.ts';
 import { browserPath, quietBrowserArgs } from '../browser.ts';
 import { compressed } from '../compressed.ts';
+import { TestDevice } from '../testDevice.ts';
 
 const repository = resolve(import.meta.dirname, '../..');
 
@@ -119,6 +121,16 @@ export async function signIn(tab: Page, phone: string): Promise<void> {
   await tap('同意并进入');
   await tab.getByText('Zenvo号').waitFor();
   await tap('首页');
+}
+
+/** Registers somebody through the API, with a test account. */
+export async function signInByApi(origin: string, name: string): Promise<TestDevice> {
+  const device = new TestDevice(origin);
+  const login = await device.call('/auth/login/oauth', { provider: 'WECHAT', token: `test:${name}` });
+  const account = await device.call('/auth/register/v2/complete', login as object);
+  if (typeof account === 'number') throw new Error(`Signing in failed with code ${account}`);
+  device.tokens = account as Tokens;
+  return device;
 }
 
 export function median(numbers: readonly number[]): number {
