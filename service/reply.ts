@@ -1,3 +1,4 @@
+import { gzipSync } from 'node:zlib';
 import type { Context } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import * as v from 'valibot';
@@ -9,10 +10,13 @@ export function ok(context: Context, data: unknown = null): Response {
 }
 
 function answer(context: Context, status: ContentfulStatusCode, envelope: object): Response {
-  const body = JSON.stringify(envelope);
-  // Without its length, even the shortest answer would be compressed, which takes longer than most requests.
-  const headers = { 'Content-Type': 'application/json', 'Content-Length': String(Buffer.byteLength(body)) };
-  return context.body(body, status, headers);
+  const text = JSON.stringify(envelope);
+  const headers = { 'Content-Type': 'application/json', Vary: 'Accept-Encoding' };
+  if (text.length < 1024 || !context.req.header('Accept-Encoding')?.includes('gzip')) {
+    return context.body(text, status, { ...headers, 'Content-Length': String(Buffer.byteLength(text)) });
+  }
+  // For texts of this size, handing them to another thread would take longer.
+  return context.body(gzipSync(text, { level: 1 }), status, { ...headers, 'Content-Encoding': 'gzip' });
 }
 
 /** Throw this in an endpoint to refuse the request. The app shows the message to the user. */
