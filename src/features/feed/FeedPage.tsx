@@ -136,6 +136,15 @@ function PlaceKeeper({ type, feed }: Pick<HomePlace, 'type' | 'feed'>) {
     if (isCovered) rememberHomePlace({ type, scrollTop: scroller.scrollTop, feed });
     else forgetHomePlace();
   }, [scroller, isCovered, type, feed]);
+  useEffect(() => {
+    const catchUp = () => {
+      if (isCovered || scroller?.scrollTop === 0)
+        container.controller(homeFeedControllerProvider(type)).catchUp();
+    };
+    catchUp();
+    scroller?.addEventListener('scroll', catchUp, { passive: true });
+    return () => scroller?.removeEventListener('scroll', catchUp);
+  }, [scroller, isCovered, type]);
   return null;
 }
 

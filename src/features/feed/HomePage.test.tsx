@@ -9,9 +9,10 @@ import { container } from '../../core/state.ts';
 import '../../data/testService.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import '../../ui/theme.css';
+import { homeFeedControllerProvider } from './homeFeeds.ts';
 import { HomePage } from './HomePage.tsx';
 
-test('after a reload while a work is open, the home page is where it was', async () => {
+test('after a reload while a work is open, the home page is where it was, and then gets new works', async () => {
   await screen.viewport(390, 500);
   await signInByPhone();
   const names = Array.from({ length: 8 }, (_, index) => `${crypto.randomUUID().slice(0, 8)}第${index}幅`);
@@ -31,6 +32,7 @@ test('after a reload while a work is open, the home page is where it was', async
   await expect.element(screen.getByText('作品', { exact: true })).toBeVisible();
 
   await before.unmount();
+  const latest = await publishTestWork('刚刚发布');
   container.clear();
   await container.ready(authControllerProvider);
   await start();
@@ -39,4 +41,10 @@ test('after a reload while a work is open, the home page is where it was', async
   await expect.element(last).toBeInViewport();
   // Cards further up haven't been measured yet.
   expect(Math.abs(topOf(names[0]!) - top)).toBeLessThan(20);
+
+  // New works would move the cards, so they come once another page is in front.
+  const works = () => container.read(homeFeedControllerProvider('latest')).items.map(({ id }) => Number(id));
+  expect(works()).not.toContain(latest);
+  openWork();
+  await expect.poll(works).toContain(latest);
 });

@@ -66,8 +66,16 @@ class HomeFeedController extends WorkListController {
   }
 
   protected override start(): void {
-    // The recommended feed would come in another order.
     if (!this.#isRestored) super.start();
+  }
+
+  /** Gets what is new since before a reload. Call it when no card can move under a finger. */
+  catchUp(): void {
+    // The recommended feed would come in another order.
+    if (!this.#isRestored || this.#type === 'recommend') return;
+    this.#isRestored = false;
+    this.#shownCount = this.state.items.length;
+    super.start();
   }
 
   protected override async fetchWorks(cursor: Cursor | undefined): Promise<ApiResult<CursorPage<Work>>> {
