@@ -3,13 +3,14 @@ import { cdp, page, userEvent } from 'vitest/browser';
 import { signInByPhone } from '../../src/account/testPerson.ts';
 import { pageAnswers } from '../../src/app/pageAnswers.ts';
 import type { Drawing } from '../../src/canvas/desk/drawing.ts';
+import { closeOpenCanvas } from '../../src/canvas/opening/engineLock.ts';
 import { loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
 import { connectDrawingPage, notifyPage } from '../../src/core/drawing/pageMessages.ts';
 import type { PageSession } from '../../src/core/host/drawingPage/session.ts';
 import '../../src/data/testService.ts';
 import { CanvasSubject } from '../../src/features/ai/canvasSubject.ts';
 import type { Engine } from '../engine/index.ts';
-import { at, button, openTestCanvas, pageIsGone, places, reopen, swipe } from './testPage.tsx';
+import { at, button, canDraw, openTestCanvas, pageIsGone, places, reopen, swipe } from './testPage.tsx';
 import { touch } from '../../src/ui/testTouch.ts';
 
 describe.each(places)('on the page of %s,', (place) => {
@@ -220,6 +221,40 @@ describe.each(places)('on the page of %s,', (place) => {
     await leave();
     const { layers } = (await loadCanvasLayers(canvasId))!;
     expect(layers).toMatchObject([{ offsetX: 140, offsetY: 200, imageWidth: 100, imageHeight: 100 }]);
+  });
+
+  const hide = async () => {
+    const visibility = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
+    document.dispatchEvent(new Event('visibilitychange'));
+    visibility.mockRestore();
+  };
+
+  test.each([
+    ['at sign-out', closeOpenCanvas],
+    ['when the page is hidden', hide],
+  ])('an open transform and a spreading colour are saved %s', async (_, end) => {
+    const savedPlace = async () => {
+      const { offsetX, imageWidth } = (await loadCanvasLayers(canvasId))!.layers[0]!;
+      return [offsetX, imageWidth];
+    };
+    await paint();
+    await button('变换').click();
+    await expect.element(button('完成')).toBeVisible();
+    await swipe(at(150, 150), at(190, 150));
+    await end();
+    await expect.poll(savedPlace).toEqual([140, 100]);
+
+    if (end === closeOpenCanvas) {
+      await leaving;
+      await pageIsGone();
+      leaving = reopen(place, canvasId);
+      await canDraw();
+    }
+    await button('颜色').hover();
+    const { left, top, width, height } = button('颜色').element().getBoundingClientRect();
+    await swipe([left + width / 2, top + height / 2], at(20, 20));
+    await end();
+    await expect.poll(savedPlace).toEqual([0, 300]);
   });
 
   test('a picture from the album gets its own layer, can be moved at once, and is stored', async () => {

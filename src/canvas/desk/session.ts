@@ -27,8 +27,11 @@ export async function runDrawingSession(
   // Leaving before the canvas has opened can't lose anything.
   if (!drawing) return { saved: false };
 
-  // Keeps the controller alive, since saving continues after the page has closed.
-  const release = container.listen(drawing.saving, () => undefined);
+  // Keeps the controllers alive, since saving continues after the page has closed.
+  const { saving, toolbox, brushes } = drawing;
+  const releases = [saving, toolbox, brushes].map((provider) =>
+    container.listen<unknown>(provider, () => undefined),
+  );
   const stop = drawing.engine.onEvent(({ type }) => {
     if (type !== 'documentLost') return;
     showOverlayToast('画布意外中断，最近保存的内容仍在设备上');
@@ -39,7 +42,7 @@ export async function runDrawingSession(
     return await finish(drawing);
   } finally {
     stop();
-    release();
+    for (const release of releases) release();
   }
 }
 
@@ -51,10 +54,17 @@ function showRepairNotice({ document }: Drawing): void {
 /** Call this before a save: a stroke may be unfinished, or its last event still on the way. */
 const endStroke = ({ engine }: Drawing) => engine.tools.view.stop().catch(() => undefined);
 
+/** Call this before the last save. An open transform or a colour that still spreads becomes part of the drawing. */
+async function endChanges(drawing: Drawing): Promise<void> {
+  container.controller(drawing.brushes).rememberColor();
+  await endStroke(drawing);
+  await container.controller(drawing.toolbox).finish();
+}
+
 /** Usually everything is saved by now, but the page can also be closed by others, such as at sign-out. */
 async function finish(drawing: Drawing): Promise<OpenCanvasAnswer> {
   const { app, saving } = drawing;
-  await endStroke(drawing);
+  await endChanges(drawing);
   const saver = container.controller(saving);
   // The user can't retry any more, so do it here. The second save also includes pixels that the app missed in the
   // first.
@@ -70,12 +80,10 @@ const messageDelayMs = 600;
 
 /** Resolves to whether the page may close. */
 export async function saveBeforeLeaving(drawing: Drawing): Promise<boolean> {
-  const { saving, brushes, toolbox } = drawing;
-  container.controller(brushes).rememberColor();
+  const { saving } = drawing;
   for (;;) {
     const timer = setTimeout(() => showLoading('正在保存'), messageDelayMs);
-    await endStroke(drawing);
-    await container.controller(toolbox).finish();
+    await endChanges(drawing);
     const isSaved = await container.controller(saving).save();
     clearTimeout(timer);
     hideLoading();
@@ -96,6 +104,8 @@ export async function saveBeforeLeaving(drawing: Drawing): Promise<boolean> {
 /** The pixels first, since the page may soon be frozen. */
 async function saveHidden(drawing: Drawing): Promise<void> {
   await endStroke(drawing);
+  const toolbox = container.controller(drawing.toolbox);
+  if (toolbox.hasPendingChange) await toolbox.finish();
   const saver = container.controller(drawing.saving);
   await saver.save('requestFlushFast');
   await saver.save();
@@ -104,7 +114,7 @@ async function saveHidden(drawing: Drawing): Promise<void> {
 /** Saves when the page is hidden, since it may never return. Closing the tab before everything is saved asks first. */
 export function useSavingWhenHidden(drawing: Drawing): void {
   useEffect(() => {
-    const { app, brushes, saving } = drawing;
+    const { app, brushes, saving, toolbox } = drawing;
     const save = () => {
       if (document.visibilityState !== 'hidden') return;
       container.controller(brushes).rememberColor();
@@ -112,7 +122,8 @@ export function useSavingWhenHidden(drawing: Drawing): void {
       void saveHidden(drawing);
     };
     const confirmClosing = (event: Event) => {
-      if (!container.controller(saving).isSaved) event.preventDefault();
+      const isSaved = container.controller(saving).isSaved && !container.controller(toolbox).hasPendingChange;
+      if (!isSaved) event.preventDefault();
     };
     document.addEventListener('visibilitychange', save);
     addEventListener('beforeunload', confirmClosing);

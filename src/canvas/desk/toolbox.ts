@@ -27,6 +27,7 @@ async function attempt(act: () => Promise<unknown>): Promise<void> {
 export class ToolboxController extends Controller<Toolbox> {
   #endTool: (() => unknown) | undefined;
   #queue: Promise<unknown> = Promise.resolve();
+  #queueLength = 0;
 
   override build(): Toolbox {
     return {
@@ -54,7 +55,13 @@ export class ToolboxController extends Controller<Toolbox> {
 
   /** Runs actions one after the other. The canvas waits for them before it closes. */
   enqueue(act: () => Promise<unknown>): void {
-    this.#queue = this.#queue.then(() => attempt(act));
+    this.#queueLength += 1;
+    this.#queue = this.#queue.then(() => attempt(act)).finally(() => (this.#queueLength -= 1));
+  }
+
+  /** Whether the drawing still lacks something that people see: an open transform, or a colour that spreads. */
+  get hasPendingChange(): boolean {
+    return this.state.tool === 'transform' || this.#queueLength > 0;
   }
 
   /** Ends what the selected tool has begun, and waits for all queued actions. */
