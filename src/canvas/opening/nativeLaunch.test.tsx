@@ -16,6 +16,7 @@ import { AppScreen } from '../../ui/AppScreen.tsx';
 import { createCanvasDocument, deleteCanvas, lockCanvas } from '../documents/canvasLifecycle.ts';
 import { CanvasStorage } from '../documents/canvasList.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
+import '../../ui/theme.css';
 import { openNativeCanvas } from './nativeLaunch.ts';
 import { closeOpenCanvas } from './engineLock.ts';
 
