@@ -187,10 +187,11 @@ interface CanvasContent extends Size {
 
 /**
  * Creates a canvas from other data. `fill` stores its layers; only then does the canvas appear in the list. If a step
- * fails or the tab closes, nothing remains.
+ * fails, `signal` aborts or the tab closes, nothing remains.
  */
 export async function makeCanvas(
   fill: (canvasId: string) => Promise<CanvasContent>,
+  signal?: AbortSignal,
 ): Promise<CanvasDocumentMeta> {
   const id = CanvasStorage.generateCanvasId();
   const release = await lockCanvas(id);
@@ -205,6 +206,7 @@ export async function makeCanvas(
     }
     await beginWork(id, 'preview');
     await (preview ? CanvasPreviews.store(id, preview) : CanvasPreviews.renew(canvas));
+    signal?.throwIfAborted();
     void CanvasBackupService.backUp(id);
     return (await CanvasStorage.findCanvasById(id)) ?? canvas;
   } catch (error) {

@@ -262,7 +262,7 @@ export async function importProjectArchive(path: string, signal?: AbortSignal): 
     const preview = await readBytes(previewPath);
     await removeFile(previewPath);
     return { name: entry.name, width, height, preview };
-  });
+  }, signal);
   return canvas.id;
 }
 

@@ -67,7 +67,7 @@ export async function importPsd(path: string, name: string, signal?: AbortSignal
         )?.id,
       });
       return { ...size, name, preview: undefined };
-    });
+    }, signal);
   const { id } = await reportCreation('import_psd', size, create);
   if (changes.length > 0) {
     showIconToast([...changes, '画面可能与原文件不同'].join('\n'), undefined, noticeMs);
