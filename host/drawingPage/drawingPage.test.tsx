@@ -1,5 +1,8 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
+import { archiveRootOf } from '../../src/canvas/documents/playback/archive.ts';
+import { onFullDevice } from '../../src/canvas/documents/testCanvas.ts';
+import { joinPath, listFolder, writeFile } from '../../src/core/files.ts';
 import { loadCanvasLayers } from '../../src/canvas/layers/layerStore.ts';
 import { keyOf, layerBox } from '../../src/core/canvasRecords.ts';
 import { placeDocument } from '../../src/canvas/desk/placeDocument.ts';
@@ -128,6 +131,28 @@ describe.each(places)('on the page of %s,', (place) => {
       })
       .toBeNull();
     await leaving;
+    expect((await loadCanvasLayers(canvasId))!.layers[0]!.imagePath).toBeDefined();
+  });
+
+  test('on a full device, nothing is deleted for a drawing that can’t fit, and only as much as needed for others', async () => {
+    const film = joinPath(archiveRootOf('u7_1'), 'frames');
+    const frames = async () => (await listFolder(film)).length;
+    const addFrames = (bytes: number) =>
+      Promise.all(
+        Array.from({ length: 8 }, (_, i) => writeFile(joinPath(film, `${i}.jpg`), new Uint8Array(bytes))),
+      );
+    await addFrames(1000);
+    await onFullDevice(async () => {
+      draw();
+      await expect.element(page.getByRole('alert')).toHaveTextContent('存储空间不足，作品未能保存');
+    });
+    expect(await frames()).toBe(8);
+    await addFrames(100_000);
+    await onFullDevice(async () => {
+      await button('返回').click();
+      await leaving;
+    });
+    expect(await frames()).toBeGreaterThan(3);
     expect((await loadCanvasLayers(canvasId))!.layers[0]!.imagePath).toBeDefined();
   });
 

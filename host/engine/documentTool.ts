@@ -8,6 +8,7 @@ import {
   type LayerFile,
   type SavedLayer,
   type Snapshot,
+  type UnwrittenFile,
 } from '../../src/core/drawing/engine.ts';
 import { plainLook, type Layer } from '../../src/core/pixels/stack.ts';
 import type { EngineDocument } from './engineDocument.ts';
@@ -132,11 +133,12 @@ export class DocumentTool {
       const doc = await this.#state.docToRead();
       const snapshot = snapshotOf(doc);
       const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
+      const unwritten: UnwrittenFile[] = [];
       const writings = changed.map(async ({ layer }): Promise<SavedLayer> => {
         const imagePath = `${folder}/layer_${layer.id}.png`;
-        const { left, top, width, height } = await doc.askCopy((copy) =>
-          copy.writePicture(layer.id, imagePath),
-        );
+        const { area, unwrittenFile } = await doc.askCopy((copy) => copy.writePicture(layer.id, imagePath));
+        if (unwrittenFile) unwritten.push(unwrittenFile);
+        const { left, top, width, height } = area;
         return {
           layerId: layer.id,
           imagePath,
@@ -150,7 +152,8 @@ export class DocumentTool {
       const size = fitWithin(doc, previewSide);
       const preview =
         previewPath && this.#state.pictures.tools.png.writeFile(previewPath, pictureFor(doc, size), size);
-      const [saved] = await Promise.all([Promise.all(writings), preview]);
+      const [saved, unwrittenPreview] = await Promise.all([Promise.all(writings), preview]);
+      if (unwrittenPreview) unwritten.push(unwrittenPreview);
       // During a transform, the old pixels are saved, so the bounds must match them.
       const layers = snapshot.layers.map((entry) => {
         const picture = saved.find(({ layerId }) => layerId === entry.layer.id);
@@ -158,7 +161,7 @@ export class DocumentTool {
         const { offsetX: left, offsetY, width, height } = picture;
         return { ...entry, bounds: { left, top: doc.height - offsetY - height, width, height } };
       });
-      return { ...snapshot, layers, saved, previewPath };
+      return { ...snapshot, layers, saved, previewPath, unwritten };
     });
   }
 

@@ -1,5 +1,6 @@
 import { engineError } from '../../src/core/host/engine/errors.ts';
-import { readBytes, writeFile } from '../../src/core/files.ts';
+import type { UnwrittenFile } from '../../src/core/drawing/engine.ts';
+import { isStorageFull, readBytes, writeFile } from '../../src/core/files.ts';
 import type { Pixels, Rect, Size } from '../../src/core/pixels/geometry.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import { showLife } from './alive.ts';
@@ -34,13 +35,27 @@ export interface StoredPicture {
   readonly top: number;
 }
 
+/** Resolves to the file if the device is full. */
+async function tryToWrite(
+  path: string,
+  content: Uint8Array<ArrayBuffer>,
+): Promise<UnwrittenFile | undefined> {
+  try {
+    await writeFile(path, content);
+    return undefined;
+  } catch (error) {
+    if (!isStorageFull(error)) throw error;
+    return { path, content };
+  }
+}
+
 /** By default, pictures keep their size. */
 const png = {
   write: (pixels: Pixels, { width, height }: Size = pixels): Uint8Array<ArrayBuffer> =>
     writePng(resizePixels(pixels, width, height, 'lanczos')),
 
-  writeFile: (path: string, pixels: Pixels, size: Size): Promise<void> =>
-    writeFile(path, png.write(pixels, size)),
+  writeFile: (path: string, pixels: Pixels, size: Size): Promise<UnwrittenFile | undefined> =>
+    tryToWrite(path, png.write(pixels, size)),
 
   async read(bytes: Uint8Array<ArrayBuffer>, size?: Size): Promise<Pixels> {
     let pixels: Pixels;
@@ -68,10 +83,17 @@ let kept: StoredDocument | undefined;
 let failure: unknown;
 /** A blank surface of the document's size, to calculate the places of tiles. */
 let grid = new Surface(1, 1);
-let tiles = new TileFile();
+const tiles = new TileFile();
 /** Layers that are still only files: their tiles are made when needed. */
 const untouched = new Map<number, StoredPicture>();
 const clearPixel: Rect = { left: 0, top: 0, width: 1, height: 1 };
+
+/** Forgets all other layers. */
+function retain(layers: readonly StoredLayer[]): void {
+  const ids = new Set(layers.map(({ id }) => id));
+  tiles.retain(ids);
+  for (const id of untouched.keys()) if (!ids.has(id)) untouched.delete(id);
+}
 
 async function makeTiles(layerId: number): Promise<void> {
   // Without this, a layer would be saved blank if the engine couldn't copy it.
@@ -105,9 +127,7 @@ const copy = {
       grid = new Surface(document.width, document.height);
     }
     kept = document;
-    const ids = new Set(document.layers.map(({ id }) => id));
-    tiles.retain(ids);
-    for (const id of untouched.keys()) if (!ids.has(id)) untouched.delete(id);
+    retain(document.layers);
     for (const [layerId, picture] of pictures) untouched.set(layerId, picture);
     try {
       for (const tile of changed) {
@@ -125,9 +145,7 @@ const copy = {
   forget(): void {
     failure = undefined;
     kept = undefined;
-    untouched.clear();
-    tiles.close();
-    tiles = new TileFile();
+    retain([]);
   },
 
   document: (): StoredDocument | undefined => kept,
@@ -147,11 +165,13 @@ const copy = {
   },
 
   /** Writes the same to a file, and returns its place in the document. An empty layer becomes one transparent pixel. */
-  async writePicture(layerId: number, path: string): Promise<Rect> {
+  async writePicture(
+    layerId: number,
+    path: string,
+  ): Promise<{ readonly area: Rect; readonly unwrittenFile: UnwrittenFile | undefined }> {
     await makeTiles(layerId);
     const area = tiles.paintOf(layerId) ?? clearPixel;
-    await writeFile(path, tiles.writePng(grid, layerId, area));
-    return area;
+    return { area, unwrittenFile: await tryToWrite(path, tiles.writePng(grid, layerId, area)) };
   },
 };
 

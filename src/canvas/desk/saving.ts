@@ -1,5 +1,5 @@
 import type { SaveCanvasRequest } from '../../core/host/drawingPage.ts';
-import { isStorageFull, openTemporaryFolder } from '../../core/files.ts';
+import { openTemporaryFolder, writePassingFile } from '../../core/files.ts';
 import { HostError } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 import { Controller } from '../../core/state.ts';
@@ -30,9 +30,6 @@ type SaveMethod =
   | 'requestSave'
   /** A fast save. No stroke has to wait for it. */
   | 'requestFlushFast';
-
-const isDeviceFull = (error: unknown) =>
-  isStorageFull(error) || (error instanceof HostError && error.code === 'STORAGE_FULL');
 
 /** Saves the drawing through the app. If a save fails, the next one includes its changes. */
 export class SaveController extends Controller<Saving> {
@@ -139,7 +136,9 @@ export class SaveController extends Controller<Saving> {
     try {
       const folder = await openTemporaryFolder();
       try {
-        const checkpoint = await this.#writePixels(folder.path, isFull);
+        const checkpoint = await this.#engine.tools.document.save(this.#savedVersions, folder.path, isFull);
+        // The app needs the pictures before it can free space for them.
+        for (const { path, content } of checkpoint.unwritten ?? []) await writePassingFile(path, content);
         const answer = await this.#app.ask(method, this.#requestOf(checkpoint, isFull));
         if (answer.saved) {
           // Forget deleted layers: if an undo brings one back, the app needs its pixels again.
@@ -159,25 +158,12 @@ export class SaveController extends Controller<Saving> {
       const code = error instanceof HostError ? error.code : '';
       if (code !== 'STROKE_IN_PROGRESS') {
         AppLogger.error('[画布][SaveController] 保存失败', error);
-        const problem = isDeviceFull(error) ? '存储空间不足，请清理空间后重试' : '保存过程异常，请稍后重试';
-        this.state = { ...this.state, problem };
+        this.state = { ...this.state, problem: '保存过程异常，请稍后重试' };
       }
     }
     this.#firstChange = firstChange;
     this.#scheduleFullSave(this.state.problem === undefined ? fullSaveDelayMs : longestDelayMs);
     return false;
-  }
-
-  /** If the device is full, the app frees space as long as it can. */
-  async #writePixels(folder: string, isFull: boolean): Promise<Checkpoint> {
-    for (;;) {
-      try {
-        return await this.#engine.tools.document.save(this.#savedVersions, folder, isFull);
-      } catch (error) {
-        const answer = isDeviceFull(error) ? await this.#app.ask('makeRoom', {}) : undefined;
-        if (!answer?.ok || !answer.hasFreed) throw error;
-      }
-    }
   }
 
   #requestOf(

@@ -1,41 +1,42 @@
-import type { SessionRequests } from '../../core/host/drawingPage.ts';
-import { fileName, isStorageFull, listFolder } from '../../core/files.ts';
+import { isStorageFull, removeFile } from '../../core/files.ts';
 import { logTaggedWarning } from '../../core/log.ts';
 import { changeFiles } from '../layers/layerImages.ts';
-import { thinLongestFilm } from './playback/budget.ts';
-import { backupsFolder, CanvasBackupService } from './snapshots.ts';
+import { framesToRemove } from './playback/budget.ts';
+import { CanvasBackupService } from './snapshots.ts';
 
-/* Frees space when the device is full. Film frames go first, then old backups. */
+/** For records and previews. */
+const spareBytes = 100_000;
 
-/** Runs `work`, and runs it again as long as more space can be freed for it. */
-export async function withRoom<T>(work: () => Promise<T>): Promise<T> {
-  for (;;) {
-    try {
-      return await work();
-    } catch (error) {
-      if (!isStorageFull(error) || !(await makeRoom())) throw error;
-    }
+/**
+ * Runs `work`. If the device is full, this frees as much space as `work` still needs, and runs it once more. Film frames
+ * go first, then old backups. If they take less than that, they stay.
+ */
+export async function withRoom<T>(work: () => Promise<T>, missingBytes: () => Promise<number>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    if (!isStorageFull(error) || !(await makeRoom((await missingBytes()) + spareBytes))) throw error;
+    return work();
   }
 }
 
-/** Resolves to whether anything was freed. */
-async function makeRoom(): Promise<boolean> {
-  const hasFreed = (await thinLongestFilm()) || (await removeOldBackups());
-  logTaggedWarning('画布存储', 'makeRoom', `存储空间不足 freed=${hasFreed}`);
-  return hasFreed;
-}
-
-/** Keeps the newest backup of each canvas. */
-async function removeOldBackups(): Promise<boolean> {
-  let hasRemoved = false;
-  for (const { path } of await listFolder(backupsFolder)) {
-    const canvasId = fileName(path);
-    // A new backup may still be on its way.
-    if (await changeFiles(canvasId, () => CanvasBackupService.prune(canvasId, 1))) hasRemoved = true;
+/** Resolves to whether the space was freed. */
+async function makeRoom(bytes: number): Promise<boolean> {
+  const frames = await framesToRemove(bytes);
+  let freed = frames.bytes;
+  const backups = [];
+  for (const backup of freed < bytes ? await CanvasBackupService.listOld() : []) {
+    if (freed >= bytes) break;
+    backups.push(backup);
+    freed += backup.bytes;
   }
-  return hasRemoved;
+  const isEnough = freed >= bytes;
+  logTaggedWarning('画布存储', 'makeRoom', `存储空间不足 bytes=${bytes} freed=${isEnough ? freed : 0}`);
+  if (!isEnough) return false;
+  await Promise.all([
+    ...frames.paths.map(removeFile),
+    // Another tab may be repairing its canvas from this backup.
+    ...backups.map(({ canvasId, path }) => changeFiles(canvasId, () => removeFile(path))),
+  ]);
+  return true;
 }
-
-export const roomRequests: Pick<SessionRequests, 'makeRoom'> = {
-  makeRoom: async () => ({ ok: true, hasFreed: await makeRoom() }),
-};

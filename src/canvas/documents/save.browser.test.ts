@@ -213,26 +213,24 @@ describe('a save that fails leaves the last one as it was', () => {
   });
 });
 
-test('a backup that runs out of space makes room for the next save', async () => {
+test('an unchanged canvas gets no new backup, and on a full device a new one replaces the others', async () => {
   const page = await Page.open();
-  page.paint(1, 'red', 5);
-  await page.save();
-  const start = Date.now();
-  const clock = vi.spyOn(Date, 'now');
-  const backUp = (minutes: number) => {
-    clock.mockReturnValue(start + minutes * 60_000);
-    return CanvasBackupService.requestBackupSnapshot(canvasId);
+  const backUp = async (color: string) => {
+    page.paint(1, color, 5);
+    await page.save();
+    await CanvasBackupService.backUp(canvasId);
+    return (await listFolder(backupFolderOf(canvasId))).map(({ path }) => fileName(path));
   };
-  const count = async () => (await listFolder(backupFolderOf(canvasId))).length;
-  try {
-    await backUp(1);
-    await backUp(2);
-    expect(await count()).toBeGreaterThan(1);
-    await onFullDevice(() => backUp(3));
-    expect(await count()).toBe(1);
-  } finally {
-    clock.mockRestore();
-  }
+  const [first] = await backUp('red');
+  expect(await backUp('red')).toEqual([first]);
+  expect(await backUp('blue')).toHaveLength(2);
+  await writeFile(joinPath(backupFolderOf(canvasId), first!, 'large.png'), new Uint8Array(100_000));
+  page.paint(1, 'green', 5);
+  await page.save();
+  await onFullDevice(() => CanvasBackupService.backUp(canvasId));
+  expect(await listFolder(backupFolderOf(canvasId))).toHaveLength(2);
+  const { value: newest } = await CanvasBackupService.read(canvasId).next();
+  expect(await colorOf(newest!.layers[0]!.png!.path)).toBe('green');
 });
 
 test('a backup made while the clock was ahead doesn’t replace later ones', async () => {
@@ -279,9 +277,11 @@ test('a missing preview is made later if the tab closed before the next save', a
 
 test('on a full device, a save takes the space of film frames before that of old backups', async () => {
   const page = await Page.open();
-  page.paint(1, 'red', 5);
-  await page.save();
-  await CanvasBackupService.backUp(canvasId);
+  for (const color of ['red', 'blue']) {
+    page.paint(1, color, 5);
+    await page.save();
+    await CanvasBackupService.backUp(canvasId);
+  }
   const film = joinPath(archiveRootOf('u7_1'), 'frames');
   for (let i = 0; i < 5; i += 1) await writeFile(joinPath(film, `${i}.jpg`), new Uint8Array(100_000));
   page.paint(1, 'green', 7);
@@ -292,10 +292,12 @@ test('on a full device, a save takes the space of film frames before that of old
   expect(await listFolder(backupFolderOf(canvasId))).toHaveLength(2);
 });
 
-test('a save on a full device fails and says why', async () => {
+test('a save that can’t fit on a full device fails and says why, and deletes nothing', async () => {
   const page = await Page.open();
   page.paint(1, 'red', 5);
   await page.save();
+  const frame = joinPath(archiveRootOf('u7_1'), 'frames', '1.jpg');
+  await writeFile(frame, new Uint8Array(1000));
   page.paint(1, 'green', 7);
   const request = await page.request();
   expect(await onFullDevice(() => saveCheckpoint(request))).toMatchObject({
@@ -303,6 +305,7 @@ test('a save on a full device fails and says why', async () => {
     error: expect.stringContaining('存储空间不足'),
   });
   expect(await shown()).toEqual(['red 5']);
+  expect(await fileExists(frame)).toBe(true);
   expect(await page.save()).toMatchObject({ saved: true });
   expect(await shown()).toEqual(['green 7']);
 });

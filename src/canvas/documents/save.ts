@@ -8,6 +8,7 @@ import {
   readFile,
   removeFile,
   resolveStoredPath,
+  sizeOnDisk,
   writeFile,
 } from '../../core/files.ts';
 import { colorFromRgb } from '../../core/color.ts';
@@ -83,7 +84,15 @@ export async function saveCheckpoint(given: SaveRequest | SaveCanvasRequest): Pr
   const { canvasId, mode } = request;
   if (!canvasId) return { saved: false, errorCode: 'INVALID_ARGS', error: failures.INVALID_ARGS };
   try {
-    const isChanged = await withRoom(() => changeFiles(canvasId, () => commit(request)));
+    const staged = new Map<string, Staged>();
+    const isChanged = await withRoom(
+      () => changeFiles(canvasId, () => commit(request, staged)),
+      async () => {
+        const unwritten = request.dirtyLayers.slice(staged.size);
+        const sizes = await Promise.all(unwritten.map(({ imagePath }) => sizeOnDisk(imagePath)));
+        return sizes.reduce((a, b) => a + b, 0);
+      },
+    );
     // The canvas was opened and closed without a change.
     if (!isChanged) return { saved: true, previewPath: request.previewImagePath || undefined };
   } catch (error) {
@@ -116,8 +125,8 @@ interface Staged {
   readonly imageHeight: number;
 }
 
-/** Resolves to whether there was anything to save. */
-async function commit(request: ReadSaveRequest): Promise<boolean> {
+/** Resolves to whether there was anything to save. `staged` has the pictures that an earlier attempt has written. */
+async function commit(request: ReadSaveRequest, staged: Map<string, Staged>): Promise<boolean> {
   const { canvasId, dirtyLayers } = request;
   const stored = await loadCanvasLayers(canvasId);
   const stack = request.layerStack.filter((entry) => entry.layerId > 0 && !entry.isLayerGroup);
@@ -128,8 +137,7 @@ async function commit(request: ReadSaveRequest): Promise<boolean> {
   }
   if (!sessions.has(canvasId)) await removeOldPictures(canvasId, stored);
   const ids = matchLayers(canvasId, stack, stored);
-  const staged = new Map<string, Staged>();
-  for (const { layerId, imagePath, ...given } of dirtyLayers) {
+  for (const { layerId, imagePath, ...given } of dirtyLayers.slice(staged.size)) {
     if (layerId <= 0 || !imagePath) throw new SaveError('DIRTY_LAYER_INVALID', '脏层参数非法');
     const id = ids.get(layerId);
     if (!id) throw new SaveError('LAYER_MAPPING_MISSING', `缺少图层映射 sdkLayerId=${layerId}`);

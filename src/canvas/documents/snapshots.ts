@@ -8,6 +8,7 @@ import {
   listFolder,
   readText,
   removeFile,
+  sizeOnDisk,
   writeFile,
 } from '../../core/files.ts';
 import { asJsonMap, mapsIn } from '../../core/json.ts';
@@ -16,6 +17,7 @@ import { logTaggedError, logTaggedInfo } from '../../core/log.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 import {
   findLayerPng,
+  haveSamePixels,
   readFiles,
   safeSegment,
   validateLayerPng,
@@ -57,6 +59,12 @@ export interface BackupSnapshot extends Omit<CanvasLayers, 'layers'> {
   readonly layers: readonly SnapshotLayer[];
 }
 
+interface OldSnapshot {
+  readonly canvasId: string;
+  readonly path: string;
+  readonly bytes: number;
+}
+
 /** Contains a folder for each canvas. */
 export const backupsFolder = joinPath(folders.documents, 'canvas_backups');
 
@@ -90,8 +98,8 @@ export const CanvasBackupService = {
     return last.done;
   },
 
-  /** Keeps only the newest snapshots. Resolves to whether any were removed. */
-  async prune(canvasId: string, keep: number): Promise<boolean> {
+  /** Keeps only the newest snapshots. */
+  async prune(canvasId: string, keep: number): Promise<void> {
     const old: string[] = [];
     let count = 0;
     for (const folder of await snapshotFolders(canvasId)) {
@@ -100,7 +108,19 @@ export const CanvasBackupService = {
       else old.push(folder);
     }
     for (const path of old) await removeFile(path);
-    return old.length > 0;
+  },
+
+  /** The snapshots of all canvases except the newest ones, oldest first. */
+  async listOld(): Promise<readonly OldSnapshot[]> {
+    const canvasIds = (await listFolder(backupsFolder)).map(({ path }) => fileName(path));
+    const old = canvasIds.map(async (canvasId) => {
+      const folders = await snapshotFolders(canvasId);
+      const areWhole = await Promise.all(folders.map((path) => fileExists(joinPath(path, manifestName))));
+      // Others may still be on their way.
+      const [, ...others] = folders.filter((_, i) => areWhole[i]);
+      return Promise.all(others.map(async (path) => ({ canvasId, path, bytes: await sizeOnDisk(path) })));
+    });
+    return (await Promise.all(old)).flat().toSorted((a, b) => (fileName(a.path) < fileName(b.path) ? -1 : 1));
   },
 
   /** All readable snapshots, newest first. */
@@ -117,15 +137,18 @@ export const CanvasBackupService = {
 };
 
 async function makeSnapshot(canvasId: string): Promise<void> {
+  const commit = () => readFiles(canvasId, () => commitSnapshot(canvasId));
+  await beginWork(canvasId, 'backup');
   try {
-    await beginWork(canvasId, 'backup');
-    await readFiles(canvasId, () => commitSnapshot(canvasId));
-  } catch (error) {
-    // The drawing page needs space for new pixels before it can even send a save.
-    if (isStorageFull(error)) await CanvasBackupService.prune(canvasId, 1);
-    throw error;
+    await commit().catch(async (error: unknown) => {
+      if (!isStorageFull(error)) throw error;
+      // The new snapshot is worth more than the old ones.
+      await CanvasBackupService.prune(canvasId, 1);
+      await commit();
+    });
+  } finally {
+    await CanvasBackupService.prune(canvasId, keptSnapshots);
   }
-  await CanvasBackupService.prune(canvasId, keptSnapshots);
 }
 
 async function snapshotFolders(canvasId: string): Promise<readonly string[]> {
@@ -144,19 +167,6 @@ async function commitSnapshot(canvasId: string): Promise<void> {
   // A damaged canvas must not replace the backups that could repair it.
   if (stored.layers.some((layer, i) => !pngs[i] && layerExpectsPixels(layer)))
     throw new Error('图层文件缺失');
-  // Names decide which snapshots are kept. If the clock was ahead before, count on from the newest name.
-  const [last = ''] = await snapshotFolders(canvasId);
-  const time = Math.max(Date.now() * 1000, Number(/\d+$/.exec(last)?.[0] ?? 0) + 1);
-  const folder = joinPath(backupFolderOf(canvasId), `snap_${time}`);
-  const layers = await Promise.all(
-    stored.layers.map(async (layer, i) => {
-      const png = pngs[i];
-      if (!png) return LayerInfo.toJson(LayerInfo.withoutPixels(layer));
-      const snapshotPng = `layer_${safeSegment(layer.id)}.png`;
-      await copyFile(png.path, joinPath(folder, snapshotPng));
-      return { ...LayerInfo.toJson(layer), snapshotPng };
-    }),
-  );
   const manifest = {
     version: 1,
     canvasId,
@@ -166,14 +176,48 @@ async function commitSnapshot(canvasId: string): Promise<void> {
     docHeight: meta?.height ?? null,
     selectedLayerId: stored.selectedLayerId ?? null,
     background: LayerInfo.toJson(stored.background),
-    layers,
+    layers: stored.layers.map((layer, i) =>
+      pngs[i]
+        ? { ...LayerInfo.toJson(layer), snapshotPng: `layer_${safeSegment(layer.id)}.png` }
+        : LayerInfo.toJson(LayerInfo.withoutPixels(layer)),
+    ),
   };
+  const [last = ''] = await snapshotFolders(canvasId);
+  const files = manifest.layers.flatMap(({ snapshotPng }, i) =>
+    typeof snapshotPng === 'string' ? [{ from: pngs[i]!.path, name: snapshotPng }] : [],
+  );
+  if (await hasSameContent(last, manifest, files)) return;
+  // Names decide which snapshots are kept. If the clock was ahead before, count on from the newest name.
+  const time = Math.max(Date.now() * 1000, Number(/\d+$/.exec(last)?.[0] ?? 0) + 1);
+  const folder = joinPath(backupFolderOf(canvasId), `snap_${time}`);
+  await Promise.all(files.map(({ from, name }) => copyFile(from, joinPath(folder, name))));
   await writeFile(joinPath(folder, manifestName), JSON.stringify(manifest));
   logTaggedInfo(
     tag,
     'commitSnapshot',
-    `快照已提交 canvasId=${canvasId} dir=${fileName(folder)} layers=${layers.length}`,
+    `快照已提交 canvasId=${canvasId} dir=${fileName(folder)} layers=${files.length}`,
   );
+}
+
+/** These change with each save or sitting, even if the drawing doesn't. */
+const passingFields = ['createdAt', 'selectedLayerId', 'tempId', 'imagePath'];
+
+const lastingFields = (manifest: unknown) =>
+  JSON.stringify(manifest, (key, value: unknown) => (passingFields.includes(key) ? undefined : value));
+
+async function hasSameContent(
+  folder: string,
+  manifest: object,
+  files: readonly { readonly from: string; readonly name: string }[],
+): Promise<boolean> {
+  const text = await readText(joinPath(folder, manifestName));
+  try {
+    if (text === undefined || lastingFields(JSON.parse(text)) !== lastingFields(manifest)) return false;
+  } catch {
+    return false;
+  }
+  const same = await Promise.all(files.map(({ from, name }) => haveSamePixels(from, joinPath(folder, name))));
+  return !same.includes(false);
 }
 
 async function readSnapshot(folder: string): Promise<BackupSnapshot | undefined> {

@@ -1,4 +1,5 @@
 import { fileName, isPlainName, readBytes, readFile, resolveStoredPath } from '../../core/files.ts';
+import { isEqual } from '../../core/isEqual.ts';
 import type { Size } from '../../core/pixels/geometry.ts';
 import { pngSignature } from '../../core/pixels/isPng.ts';
 import { isIntactPng, pngChunk } from '../../core/pixels/png.ts';
@@ -49,6 +50,14 @@ export async function validateLayerPng(path: string): Promise<LayerPng | undefin
   const width = head!.getUint32(16);
   const height = head!.getUint32(20);
   return width > 0 && height > 0 ? { path, width, height } : undefined;
+}
+
+/** Compares the sizes and the last bytes, which contain a checksum of all pixels. */
+export async function haveSamePixels(path: string, other: string): Promise<boolean> {
+  const [one, two] = await Promise.all([path, other].map(readFile));
+  if (!one || one.size !== two?.size) return false;
+  const [end, otherEnd] = await Promise.all([one, two].map((file) => file.slice(-20).arrayBuffer()));
+  return isEqual(end, otherEnd);
 }
 
 /** Resolves to undefined if the layer has no picture, or a broken one. */

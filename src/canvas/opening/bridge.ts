@@ -4,7 +4,6 @@ import { loadInitialBrush } from '../../brush/store/pageRequests.ts';
 import { initialPanelOf, sendPanelUpdates } from '../../ai/pageRequests.ts';
 import { CanvasStorage } from '../documents/canvasList.ts';
 import { CanvasDocumentRestoreService } from '../documents/restore.ts';
-import { roomRequests } from '../documents/room.ts';
 import { saveCheckpoint } from '../documents/save.ts';
 import { changeLayers } from '../layers/layerStore.ts';
 import { TrackingService } from '../../core/analytics.ts';
@@ -112,7 +111,6 @@ export class PageBridge {
       };
     },
 
-    ...roomRequests,
     requestSave: saveCheckpoint,
     requestFlushFast: (request) => saveCheckpoint({ mode: 'fast', ...request }),
 

@@ -12,7 +12,7 @@ import {
   type Place,
 } from '../../../host/drawingPage/testPage.tsx';
 import { drawingEngine } from '../../../host/drawing.ts';
-import { fileExists, resolveStoredPath } from '../../core/files.ts';
+import { fileExists, listFolder, resolveStoredPath } from '../../core/files.ts';
 import { device } from '../../core/host/device.ts';
 import { app, HostError } from '../../core/host/channel.ts';
 import { pages } from '../../core/navigation.ts';
@@ -24,8 +24,9 @@ import { touch } from '../../ui/testTouch.ts';
 import { createCanvasDocument, deleteCanvas, lockCanvas } from '../documents/canvasLifecycle.ts';
 import { previewPathOf } from '../documents/picture/preview.ts';
 import { saveCheckpoint } from '../documents/save.ts';
-import { CanvasBackupService } from '../documents/snapshots.ts';
+import { backupFolderOf, CanvasBackupService } from '../documents/snapshots.ts';
 import { clearDevice, pictureFile, spoilFile } from '../documents/testCanvas.ts';
+import { unfinishedWork } from '../documents/unfinished.ts';
 import { closeOpenCanvas } from '../opening/engineLock.ts';
 import { loadCanvasLayers } from '../layers/layerStore.ts';
 import { CanvasPage } from './CanvasPage.tsx';
@@ -151,6 +152,24 @@ test("the app's own page saves and closes its canvas when another one opens, and
   await closeOpenCanvas();
   expect(await isDrawnOn(secondId)).toBe(true);
 });
+
+test.for(places)(
+  'a sitting ends with one new backup, or with none if nothing has changed, %s',
+  async (place) => {
+    const backups = async () => {
+      await expect.poll(unfinishedWork, { timeout: 20_000 }).toEqual([]);
+      return (await listFolder(backupFolderOf(canvasId))).length;
+    };
+    let leave = await open(place);
+    await swipe(at(100, 160), at(220, 170));
+    await leave();
+    expect(await backups()).toBe(1);
+    leave = await open(place);
+    await leave();
+    await CanvasBackupService.backUp(canvasId);
+    expect(await backups()).toBe(1);
+  },
+);
 
 test.for(places)('an unfinished stroke is saved at sign-out, %s', async (place) => {
   await open(place);

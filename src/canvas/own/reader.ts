@@ -1,4 +1,4 @@
-import { joinPath, readFile, writeFile } from '../../core/files.ts';
+import { joinPath, readFile, writePassingFile } from '../../core/files.ts';
 import { HostError } from '../../core/host/channel.ts';
 import { AppLogger } from '../../core/log.ts';
 import { wait } from '../../core/wait.ts';
@@ -121,7 +121,7 @@ export class DocumentReader {
     const previewPath = preview && joinPath(folder, 'preview.png');
     const [saved] = await Promise.all([
       Promise.all(images.map(([layerId, image]) => writeLayer(layerId, image, folder))),
-      previewPath && writeFile(previewPath, preview),
+      previewPath && writePassingFile(previewPath, preview),
     ]);
     return { ...snapshot, saved, previewPath };
   }
@@ -229,7 +229,7 @@ async function writeLayer(
 ): Promise<SavedLayer> {
   const imagePath = joinPath(folder, `layer_${layerId}.png`);
   const clear = { width: 1, height: 1, data: new Uint8ClampedArray(4) };
-  await writeFile(imagePath, image ? new Uint8Array(image.image) : writePng(clear));
+  await writePassingFile(imagePath, image ? new Uint8Array(image.image) : writePng(clear));
   const { offsetX = 0, offsetY = 0, width = 1, height = 1 } = image ?? {};
   return { layerId, imagePath, offsetX, offsetY, width, height };
 }

@@ -101,9 +101,16 @@ export interface SavedLayer {
   readonly height: number;
 }
 
+/** The device is full, so this file couldn't be written. */
+export interface UnwrittenFile {
+  readonly path: string;
+  readonly content: Uint8Array<ArrayBuffer>;
+}
+
 export interface Checkpoint extends Snapshot {
   readonly saved: readonly SavedLayer[];
   readonly previewPath: string | undefined;
+  readonly unwritten?: readonly UnwrittenFile[];
 }
 
 interface LayerCalls {

@@ -96,8 +96,6 @@ export type SessionRequests = {
   requestSave: (request: PageSession & SaveCanvasRequest) => Promise<SaveCanvasAnswer>;
   /** A quick save between full ones, with `isInterim`. */
   requestFlushFast: (request: PageSession & SaveCanvasRequest) => Promise<SaveCanvasAnswer>;
-  /** Frees space for a save that doesn't fit on the device. */
-  makeRoom: (request: PageSession) => Answer<{ readonly ok: true; readonly hasFreed: boolean }>;
   persistSelectedLayerStackIndex: (
     request: PageSession & { readonly stackIndexBottomFirst: number; readonly hiveLayerId?: string },
   ) => Answer<{ readonly ok: true }>;

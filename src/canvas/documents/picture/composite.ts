@@ -49,7 +49,10 @@ export const CanvasCompositeService = {
       if (time !== undefined && (await readFile(path))?.size) return path;
       const jpeg = await flatten(canvas, { type: 'jpeg' });
       if (!jpeg) return undefined;
-      await withRoom(() => writeFile(path, jpeg));
+      await withRoom(
+        () => writeFile(path, jpeg),
+        async () => jpeg.length,
+      );
       await removeCached((name) => name.startsWith(prefix) && name !== fileName(path));
       return path;
     });

@@ -25,18 +25,39 @@ async function listFilms(): Promise<readonly Film[]> {
   return (await Promise.all(frames)).map((files) => files.map(({ path }) => path).toSorted());
 }
 
-/** Removes every other frame, but not the last one. Resolves to the others. */
+/** Every other frame, but not the last one. */
+const surplusOf = (film: Film): Film =>
+  film.filter((_, i) => film.length === 1 || (film.length - i) % 2 === 0);
+
+/** Resolves to the others. */
 async function thin(film: Film): Promise<Film> {
-  const isSurplus = (_: string, i: number) => film.length === 1 || (film.length - i) % 2 === 0;
-  await Promise.all(film.filter(isSurplus).map(removeFile));
-  return film.filter((path, i) => !isSurplus(path, i));
+  const surplus = new Set(surplusOf(film));
+  await Promise.all([...surplus].map(removeFile));
+  return film.filter((path) => !surplus.has(path));
 }
 
-/** Frees space on a full device. Resolves to whether there was any film. */
-export async function thinLongestFilm(): Promise<boolean> {
-  const longest = (await listFilms()).reduce((a, b) => (b.length > a.length ? b : a), []);
-  await thin(longest);
-  return longest.length > 0;
+/** The frames that free about this much space, or all frames. Always thins out the longest film. */
+export async function framesToRemove(
+  wantedBytes: number,
+): Promise<{ readonly paths: Film; readonly bytes: number }> {
+  const films = await Promise.all(
+    (await listFilms()).map(async (frames) => ({
+      frames,
+      frameBytes: (await estimateBytes(frames)) / frames.length,
+    })),
+  );
+  const paths: string[] = [];
+  let bytes = 0;
+  while (bytes < wantedBytes) {
+    films.sort((a, b) => b.frames.length - a.frames.length);
+    const [longest] = films;
+    if (!longest?.frames.length) break;
+    const surplus = new Set(surplusOf(longest.frames));
+    paths.push(...surplus);
+    bytes += surplus.size * longest.frameBytes;
+    longest.frames = longest.frames.filter((path) => !surplus.has(path));
+  }
+  return { paths, bytes };
 }
 
 /** Slowly brings all films within the budget. Each frame is replaced on its own, so this can be interrupted. */
