@@ -28,7 +28,7 @@ const maxFrames = 5000;
 /** Progressive JPEGs have about ten. Each takes time for the whole picture, even if it is empty. */
 const maxScans = 100;
 /** The first one that makes a copy no larger than its original. */
-const qualities = [80, 50, 20, 1];
+const qualities = [80, 30];
 /** The longest side that WebP supports. */
 const maxWebpSide = 16_383;
 

@@ -167,7 +167,7 @@ describe('uploads', () => {
     const tiled = noise(2000).composite([{ input: tile, tile: true }]);
     const pictures = {
       // A small file that was made to waste space.
-      png: [await tiled.png({ compressionLevel: 9 }).toBuffer(), 'image/webp', 1200],
+      png: [await tiled.png({ compressionLevel: 9 }).toBuffer(), 'image/webp', 600],
       // This one isn't wider than the copy would be, so it is served itself.
       jpeg: [await noise(600).jpeg({ quality: 10 }).toBuffer(), 'image/jpeg', 600],
     } as const;

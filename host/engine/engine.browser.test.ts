@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { checksum } from '../../src/core/checksum.ts';
-import { removeFile, writeFile } from '../../src/core/files.ts';
+import { folders, listFolder, removeFile, writeFile } from '../../src/core/files.ts';
 import { pngChunk, readPng, writePng } from '../../src/core/pixels/png.ts';
 import { documentSize, openTestDocument, openTestEngine } from './testEngine.ts';
 
@@ -223,6 +223,19 @@ const badCalls: readonly (readonly [method: string, argument: unknown, code: str
   ['floodfillAtPoint', { x: 60, y: 60, tolerance: 32, color: [1, 2, 3], lid: 99 }, 'UNKNOWN_LAYER'],
   ['flyAway', undefined, 'MISSING_HANDLER'],
 ];
+
+test('closing a document deletes its copy, and the next one gets its own', async () => {
+  const folderPaths = async () => (await listFolder(folders.temporary)).map(({ path }) => path);
+  for (let i = 0; i < 2; i += 1) {
+    const others = await folderPaths();
+    const layerId = await openTestDocument(engine);
+    expect(await engine.engine.tools.document.layerImage(layerId)).toBeUndefined();
+    const own = (await folderPaths()).filter((path) => !others.includes(path));
+    expect(own).toHaveLength(1);
+    await engine.engine.tools.document.close();
+    await expect.poll(folderPaths).not.toContain(own[0]);
+  }
+});
 
 test('invalid calls fail with the right code, change nothing, and the next call works', async () => {
   const { call, ask, draw, events } = engine;

@@ -83,17 +83,10 @@ let kept: StoredDocument | undefined;
 let failure: unknown;
 /** A blank surface of the document's size, to calculate the places of tiles. */
 let grid = new Surface(1, 1);
-const tiles = new TileFile();
+let tiles = new TileFile();
 /** Layers that are still only files: their tiles are made when needed. */
 const untouched = new Map<number, StoredPicture>();
 const clearPixel: Rect = { left: 0, top: 0, width: 1, height: 1 };
-
-/** Forgets all other layers. */
-function retain(layers: readonly StoredLayer[]): void {
-  const ids = new Set(layers.map(({ id }) => id));
-  tiles.retain(ids);
-  for (const id of untouched.keys()) if (!ids.has(id)) untouched.delete(id);
-}
 
 async function makeTiles(layerId: number): Promise<void> {
   // Without this, a layer would be saved blank if the engine couldn't copy it.
@@ -127,7 +120,9 @@ const copy = {
       grid = new Surface(document.width, document.height);
     }
     kept = document;
-    retain(document.layers);
+    const ids = new Set(document.layers.map(({ id }) => id));
+    tiles.retain(ids);
+    for (const id of untouched.keys()) if (!ids.has(id)) untouched.delete(id);
     for (const [layerId, picture] of pictures) untouched.set(layerId, picture);
     try {
       for (const tile of changed) {
@@ -145,7 +140,9 @@ const copy = {
   forget(): void {
     failure = undefined;
     kept = undefined;
-    retain([]);
+    untouched.clear();
+    tiles.close();
+    tiles = new TileFile();
   },
 
   document: (): StoredDocument | undefined => kept,

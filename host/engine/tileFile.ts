@@ -2,7 +2,7 @@ import { joinPath, openTemporaryFolder } from '../../src/core/files.ts';
 import { intersect, unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import { PngWriter } from '../../src/core/pixels/png.ts';
 import { paintIn, tileSize, type Surface } from '../../src/core/pixels/surface.ts';
-import { openSyncFile, type SyncFile } from '../../src/core/syncFiles.ts';
+import { openSyncFile, syncExtension, type SyncFile } from '../../src/core/syncFiles.ts';
 
 type Words = Uint32Array<ArrayBuffer>;
 
@@ -28,18 +28,29 @@ const placeSize = tileSize * tileSize * 4;
 export class TileFile {
   #opening: Promise<void> | undefined;
   #file: SyncFile | undefined;
+  #deleteFolder: (() => Promise<void>) | undefined;
   readonly #layers = new Map<number, Map<number, Tile>>();
   readonly #freePlaces: number[] = [];
   #end = 0;
 
   open(): Promise<void> {
-    this.#opening ??= openFile().then(
-      (file) => {
-        this.#file = file;
-      },
-      (error: unknown) => console.warn('[画布引擎][TileFile.open]:副本改存内存', error),
+    this.#opening ??= this.#openFile().catch((error: unknown) =>
+      console.warn('[画布引擎][TileFile.open]:副本改存内存', error),
     );
     return this.#opening;
+  }
+
+  async #openFile(): Promise<void> {
+    const { path, release } = await openTemporaryFolder();
+    this.#deleteFolder = release;
+    this.#file = await openSyncFile(joinPath(path, `tiles${syncExtension}`));
+  }
+
+  /** Deletes the file. Afterwards, this object can't be used any more. */
+  close(): void {
+    this.#file?.truncate(0);
+    this.#file?.close();
+    this.#deleteFolder?.().catch(() => undefined);
   }
 
   /** Deletes the tiles of all other layers. */
@@ -137,9 +148,4 @@ export class TileFile {
     }
     return writer.finish();
   }
-}
-
-async function openFile(): Promise<SyncFile> {
-  const { path } = await openTemporaryFolder();
-  return openSyncFile(joinPath(path, 'tiles'));
 }

@@ -2,7 +2,7 @@
 // oxlint-disable-next-line import/default
 import FileWorker from './fileWorker.ts?worker&inline';
 import { acquireLock } from './lock.ts';
-import { fillFile, openFolder, type WriteRequest } from './syncFiles.ts';
+import { fillFile, openFolder, syncExtension, type WriteRequest } from './syncFiles.ts';
 
 /*
  * Files by absolute path, in the browser's private file system. The app, the host and all workers share them. Writes
@@ -269,8 +269,15 @@ export async function openTemporaryFolder(): Promise<{
 export async function clearTemporaryFiles(): Promise<void> {
   for (const { path } of await listFolder(folders.temporary)) {
     const unlock = await acquireLock(lockOfTask(path));
-    if (unlock) await removeFile(path).finally(unlock);
+    if (unlock) await removeLeftovers(path).finally(unlock);
   }
+}
+
+async function removeLeftovers(folder: string): Promise<void> {
+  for (const { path } of await listFolder(folder)) {
+    if (fileExtension(path) === syncExtension) await fillInWorker(path, new Blob());
+  }
+  await removeFile(folder);
 }
 
 async function findFolder(path: string): Promise<FileSystemDirectoryHandle | undefined> {

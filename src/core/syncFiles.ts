@@ -16,6 +16,12 @@ export async function openFolder(path: string, create: boolean): Promise<FileSys
   return folder;
 }
 
+/**
+ * For files that are written in parts. Truncate them before you delete them: Chromium doesn't remember what was added
+ * through a `SyncFile`, but subtracts it at the end, and then counts 4 GB that nobody uses.
+ */
+export const syncExtension = '.sync';
+
 /** Creates the file if necessary. Nobody else can open it until it is closed. */
 export async function openSyncFile(path: string): Promise<SyncFile> {
   const end = path.lastIndexOf('/');

@@ -104,6 +104,45 @@ test.each<[string, Layer[], (number[] | undefined)[]]>([
   ],
   ['paint is cut to its path', [paint(red, whole, { vectorMask: { paths: [box(right)] } })], [white, red]],
   [
+    'paint is cut to its first path, whatever the area around it begins with',
+    [paint(red, whole, { vectorMask: { fillStartsWithAllPixels: true, paths: [box(right)] } })],
+    [white, red],
+  ],
+  [
+    'a cut-out leaves the rest',
+    [
+      paint(red, whole, {
+        vectorMask: { fillStartsWithAllPixels: true, paths: [box(right, { operation: 'subtract' })] },
+      }),
+    ],
+    [red, white],
+  ],
+  [
+    'a thin vector mask beside a painted one, with a picture of both',
+    [
+      paint(black, whole, {
+        vectorMask: { paths: [box(right)] },
+        mask: {
+          ...rect,
+          fromVectorData: true,
+          vectorMaskDensity: 0.2,
+          imageData: paint(black, left).imageData!,
+        },
+        realMask: { ...rect, imageData: paint(white, left).imageData! },
+      }),
+    ],
+    [[51, 51, 51], white],
+  ],
+  [
+    'what is clipped to a layer without taking over its mode',
+    [
+      paint(blue),
+      paint(green, left, { blendMode: 'screen', blendClippendElements: false }),
+      paint(red, whole, { clipping }),
+    ],
+    [red, blue],
+  ],
+  [
     'a clipped group stays inside its base',
     [paint(red, left), { clipping, children: [paint(green), paint(blue)] }],
     [blue, white],
@@ -144,6 +183,12 @@ test.each<[string, Layer[], (number[] | undefined)[]]>([
   ['a light mode on a transparent document', [paint(grey, left, { blendMode: 'screen' })], [grey, white]],
 ])('PSD files keep their look: %s', async (_, layers, colours) => {
   expect(await coloursOf(await importLayers(layers))).toEqual(colours);
+});
+
+test('a shape in a file with 32 bits per channel has the colour that it shows there', async () => {
+  const vectorFill = { type: 'color', color: { r: 172, g: 0, b: 0 } } as const;
+  const shape = { vectorFill, vectorMask: { paths: [box(left)] } };
+  expect(await coloursOf(await importLayers([shape], { bitsPerChannel: 32 }))).toEqual([[214, 0, 0], white]);
 });
 
 test('the lowest layer of a PSD file can be erased, and lies on paper', async () => {

@@ -1,4 +1,4 @@
-import { writePsdUint8Array, type Layer, type Psd } from 'ag-psd';
+import { readPsd, writePsdUint8Array, type Layer, type Psd } from 'ag-psd';
 import { expect, test } from 'vitest';
 import { readPsdLayers } from './psdLayers.ts';
 
@@ -75,6 +75,20 @@ test.each<[string, Partial<Psd>, boolean]>([
   const file = flatFile(more, isLarge);
   expect(readPsdLayers(file).layers[0]!.pixels()).toMatchObject({ width: 40, height: 40 });
   expect(() => readPsdLayers(file.slice(0, -1))).toThrow('not whole');
+});
+
+test.each([
+  ['kind of channel', 9, undefined],
+  ['compression', undefined, 9],
+])('a file with an unknown %s is refused', (_, id, compression) => {
+  const plain = { ...paint, imageData: pixels(40, 40) };
+  const file = writePsdUint8Array({ width: 40, height: 40, children: [plain] });
+  const text = new TextDecoder('latin1').decode(file);
+  const [first] = readPsd(file, { useRawData: true }).children![0]!.rawData!.channels;
+  // Three channels of six bytes each come before this mark.
+  if (id) file[text.indexOf('8BIMnorm') - 3 * 6 + 1] = id;
+  if (compression) file[first!.data!.byteOffset - 1] = compression;
+  expect(() => readPsdLayers(file)).toThrow('Unknown kind of channels');
 });
 
 test('a small file with a huge layer is refused', () => {

@@ -152,7 +152,7 @@ function removeAdjustmentSettings(bytes: Uint8Array): boolean {
 
 /** True for adjustment layers, gradients, patterns, layer styles such as shadows, and other things that we lack. */
 function hasEffect(layer: Layer): boolean {
-  const { adjustment, vectorFill, effects, mask, blendMode = 'normal' } = layer;
+  const { adjustment, vectorFill, vectorMask, effects, mask, blendMode = 'normal' } = layer;
   const feather = mask?.userMaskFeather || mask?.vectorMaskFeather || 0;
   const styles: readonly unknown[] = effects && !effects.disabled ? Object.values(effects).flat() : [];
   return (
@@ -160,7 +160,7 @@ function hasEffect(layer: Layer): boolean {
     blendMode in similarBlendCodes ||
     (vectorFill !== undefined && !hasPixels(layer) && !canDraw(layer)) ||
     // This mask was rendered from others, which may have been feathered already.
-    (mask?.fromVectorData === true && feather > 0) ||
+    (mask?.fromVectorData === true && !vectorMask && feather > 0) ||
     styles.some((style) => asJsonMap(style)?.enabled === true)
   );
 }
@@ -207,7 +207,7 @@ class LayerTree {
         : [this.#layerOf(layer)];
       if (layer.clipping && base) dissolved.push(...this.#clip(parts, base, isSeen));
       else {
-        base = this.#baseOf(parts);
+        base = this.#baseOf(parts, layer.blendClippendElements);
         dissolved.push(...base.layers);
       }
     }
@@ -217,6 +217,7 @@ class LayerTree {
   #layerOf(layer: Layer): PsdLayer {
     const { name, hidden = false, opacity = 1, fillOpacity = 1 } = layer;
     checkSize(layer);
+    checkChannels(layer);
     const isFilled = (fillColorOf(layer) ?? outlineOf(layer)) !== undefined;
     const plain: PsdLayer = {
       look: {
@@ -281,7 +282,9 @@ class LayerTree {
   }
 
   #clip(layers: readonly PsdLayer[], base: Base, isSeen: boolean): PsdLayer[] {
-    if (base.roots.length === 1) {
+    const isOpaque = base.roots.every(({ look }) => look.opacity === 1);
+    const isPlain = isOpaque && base.roots.every(({ look }) => look.blendType === 0);
+    if (base.roots.length === 1 && (base.blendsClipped || isPlain)) {
       let inner = this.#baseOf([]);
       return layers.map((layer) => {
         const look = { ...layer.look, clipMask: true };
@@ -291,12 +294,12 @@ class LayerTree {
         return { ...inner.layers[0]!, look };
       });
     }
-    const isPlain = base.roots.every(({ look }) => look.opacity === 1 && look.blendType === 0);
-    if (isSeen && !base.isHidden && !isPlain) this.effectCount += 1;
+    const isSame = base.blendsClipped ? isPlain : isOpaque;
+    if (isSeen && !base.isHidden && !isSame) this.effectCount += 1;
     return layers.map((layer) => (layer.look.clipMask ? layer : cut(layer, base)));
   }
 
-  #baseOf(layers: readonly PsdLayer[]): Base {
+  #baseOf(layers: readonly PsdLayer[], blendsClipped = true): Base {
     const roots = layers.filter(({ look }) => !look.clipMask);
     const shown = roots.filter(({ look }) => !look.isHidden);
     const covering = shown.length > 0 ? shown : roots;
@@ -308,6 +311,7 @@ class LayerTree {
           : layer,
       ),
       roots,
+      blendsClipped,
       isHidden: shown.length === 0,
       cover: () => (cover ??= new Cover(this.#document)),
     };
@@ -319,6 +323,8 @@ interface Base {
   readonly layers: readonly PsdLayer[];
   /** Those that aren't clipped themselves. */
   readonly roots: readonly PsdLayer[];
+  /** Whether the mode of the base applies to what is clipped to it, too. */
+  readonly blendsClipped: boolean;
   readonly isHidden: boolean;
   /** Filled while the layers are unpacked. Call this before that. */
   readonly cover: () => PsdMask;
@@ -373,6 +379,20 @@ function checkSize({ name, mask = {}, ...layer }: Layer): void {
     if (width * height <= maxLayerPixels) continue;
     throw new Problem(`图层“${name ?? ''}”过大（${width}x${height}），暂不支持导入`);
   }
+}
+
+/** The library skips unknown channels or takes them for others, and unknown compression for none. */
+function checkChannels(layer: Layer): void {
+  const { colorMode, bitsPerChannel = 8, channels = [] } = layer.rawData ?? {};
+  const colorCount = colorMode === 1 ? 1 : colorMode === 4 ? 4 : 3;
+  const ids = channels.map(({ id }) => Number(id));
+  const isKnown = ids.every((id) => id >= -3 && id < colorCount);
+  const isComplete = ids.filter((id) => id >= 0).length === colorCount;
+  const isPacked = channels.every(({ id, compression, data }) => {
+    const { width, height } = rectOf((id === -2 ? layer.mask : id === -3 ? layer.realMask : layer) ?? {});
+    return compression !== 0 || !data || data.length >= (width * height * bitsPerChannel) / 8;
+  });
+  if (hasPixels(layer) && !(isKnown && isComplete && isPacked)) throw new Error('Unknown kind of channels');
 }
 
 /** Old files, and those of some other programs, have just one picture. */

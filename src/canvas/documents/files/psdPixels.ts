@@ -1,8 +1,15 @@
-import { getLayerImageData, getLayerMaskImageData, type Layer, type PixelData } from 'ag-psd';
+import {
+  getLayerImageData,
+  getLayerMaskImageData,
+  getLayerRealMaskImageData,
+  type Layer,
+  type LayerMaskData,
+  type PixelData,
+} from 'ag-psd';
 import type { Rgb } from '../../../core/color.ts';
 import { isEqual } from '../../../core/isEqual.ts';
 import { clamp, intersect, type Pixels, type Rect, type Size } from '../../../core/pixels/geometry.ts';
-import { drawShape, drawShapeMask, fillColorOf, outlineOf } from './psdShapes.ts';
+import { drawShape, drawShapeMask, fillColorOf, fromLinear, outlineOf } from './psdShapes.ts';
 
 /* Unpacks the pixels and masks of a PSD file's layers. */
 
@@ -51,21 +58,25 @@ export function crop(picture: PixelData, place: Rect, document: Rect): PlacedPix
   return { ...area, data };
 }
 
-/** Files with 32 bits per channel store linear light. */
 function byteOf(data: PixelData['data']): ((value: number, isAlpha: boolean) => number) | undefined {
   if (data instanceof Uint16Array) return (value) => value / 257;
   if (!(data instanceof Float32Array)) return undefined;
-  return (value, isAlpha) =>
-    255 * (isAlpha ? value : value <= 0.0031308 ? value * 12.92 : 1.055 * value ** (1 / 2.4) - 0.055);
+  return (value, isAlpha) => 255 * (isAlpha ? value : fromLinear(value));
 }
+
+const realMaskChannel: number = -3;
 
 export function masksOf(layer: Layer, document: Rect): (() => PsdMask)[] {
   const { mask, vectorMask, vectorFill, artboard } = layer;
   const masks: (() => PsdMask)[] = [];
-  // Beside a vector mask, an empty one only has its settings.
-  if (mask && !mask.disabled && (hasPixels(mask) || !vectorMask)) {
-    const { userMaskDensity, userMaskFeather } = mask;
-    masks.push(() => adjust(paintedMask(layer), document, userMaskDensity, userMaskFeather));
+  // Beside a vector mask, `mask` can be a picture of both. It also has the settings of both, even if it is empty.
+  const isOfBoth = vectorMask !== undefined && mask?.fromVectorData === true;
+  const hasReal = layer.rawData?.channels.some(({ id }) => id === realMaskChannel) === true;
+  const painted = !isOfBoth ? mask : hasReal ? layer.realMask : undefined;
+  if (painted && !painted.disabled && (isOfBoth || hasPixels(painted) || !vectorMask)) {
+    const picture = () => (isOfBoth ? getLayerRealMaskImageData(layer) : getLayerMaskImageData(layer));
+    const { userMaskDensity, userMaskFeather } = mask!;
+    masks.push(() => adjust(paintedMask(painted, picture()), document, userMaskDensity, userMaskFeather));
   }
   // The pixels of a shape are cut already, and include its outline.
   const isCut = vectorFill !== undefined && (hasPixels(layer) || outlineOf(layer) !== undefined);
@@ -138,9 +149,10 @@ function averageOver(deviation: number, maxCount: number) {
   };
 }
 
-function paintedMask(layer: Layer): PsdMask {
-  const { left = 0, top = 0, defaultColor = 0 } = layer.mask!;
-  const picture = getLayerMaskImageData(layer);
+function paintedMask(
+  { left = 0, top = 0, defaultColor = 0 }: LayerMaskData,
+  picture: PixelData | undefined,
+): PsdMask {
   const { width, height } = picture ?? { width: 0, height: 0 };
   const data = new Uint8Array(width * height);
   const toByte = picture && byteOf(picture.data);

@@ -4,21 +4,32 @@ import type { Size } from '../../../core/pixels/geometry.ts';
 
 /* Draws the vector shapes of a PSD file. */
 
-const rgbOf = (color: Color | undefined): Rgb | undefined =>
-  color && 'r' in color ? [color.r, color.g, color.b] : undefined;
+/** Files with 32 bits per channel store linear light, here from 0 to 1. */
+export const fromLinear = (light: number): number =>
+  light <= 0.0031308 ? light * 12.92 : 1.055 * light ** (1 / 2.4) - 0.055;
+
+function rgbOf(color: Color | undefined, { rawData }: Layer): Rgb | undefined {
+  if (!color || !('r' in color)) return undefined;
+  const { r, g, b } = color;
+  if (rawData?.bitsPerChannel !== 32) return [r, g, b];
+  const toByte = (value: number) => Math.round(255 * fromLinear(value / 255));
+  return [toByte(r), toByte(g), toByte(b)];
+}
 
 /** The colour of a layer that has no pixels, since it is filled with one colour. */
-export function fillColorOf({ vectorFill, vectorStroke }: Layer): Rgb | undefined {
+export function fillColorOf(layer: Layer): Rgb | undefined {
+  const { vectorFill, vectorStroke } = layer;
   if (vectorFill?.type !== 'color' || vectorStroke?.fillEnabled === false) return undefined;
-  return rgbOf(vectorFill.color);
+  return rgbOf(vectorFill.color, layer);
 }
 
 /** The colour and width of a shape's outline, if it is plain: one solid line around one path. */
-export function outlineOf({ vectorStroke, vectorMask, mask }: Layer) {
+export function outlineOf(layer: Layer) {
+  const { vectorStroke, vectorMask, mask } = layer;
   if (!vectorStroke?.strokeEnabled || !vectorMask || vectorMask.invert || vectorMask.disable)
     return undefined;
   const { content, lineWidth, lineDashSet = [], opacity = 1, blendMode = 'normal' } = vectorStroke;
-  const color = content?.type === 'color' ? rgbOf(content.color) : undefined;
+  const color = content?.type === 'color' ? rgbOf(content.color, layer) : undefined;
   const isPlain = lineDashSet.length === 0 && opacity === 1 && blendMode === 'normal';
   const isOnePath = vectorMask.paths.filter(({ operation }) => operation).length === 1;
   if (!color || !lineWidth || !isPlain || !isOnePath || mask?.vectorMaskFeather) return undefined;
@@ -85,7 +96,9 @@ export function drawShapeMask({ vectorMask }: Layer, document: Size): Uint8Array
   const { paths, invert, fillStartsWithAllPixels } = vectorMask!;
   const { width, height } = document;
   const context = contextOf(document);
-  if (fillStartsWithAllPixels || paths.length === 0) context.fillRect(0, 0, width, height);
+  // What a path adds or excludes, it does to an empty area.
+  const isCutOut = paths[0]?.operation === 'subtract' || paths[0]?.operation === 'intersect';
+  if (paths.length === 0 || (fillStartsWithAllPixels && isCutOut)) context.fillRect(0, 0, width, height);
   let shape = new Path2D();
   for (const [i, path] of paths.entries()) {
     // Paths without an operation belong to the one before, such as the hole of a ring.
