@@ -18,7 +18,7 @@ create view file_references (place, row_id, key) as
   where key <> '';
 
 -- Why uploaded files are kept. A reference counts for seven more days after it has gone, and so does an upload that
--- nothing refers to yet; `ends_at` is null before. A file without a row here is deleted.
+-- nothing refers to yet. `ends_at` is null until then. Files are deleted once their last row has ended.
 create table file_uses (
   place text not null,
   row_id integer not null,
