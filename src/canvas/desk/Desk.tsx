@@ -8,7 +8,7 @@ import { ToolCapsule, TopBar } from '../controls/ToolCapsule.tsx';
 import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
 import { usePinnedPanelInset, useShownPanels, useSidePanelInset } from './panelInsets.ts';
-import { deskTop, pinnedPanelHeight } from './placeDocument.ts';
+import { deskTop, pinnedPanelHeight, sidePanelHeight } from './placeDocument.ts';
 import { saveBeforeLeaving, useSavingWhenHidden } from './session.ts';
 import { useShortcuts } from './shortcuts.ts';
 import { showPenHint } from './strokeHint.ts';
@@ -84,7 +84,13 @@ export function Desk({ drawing, tools }: DeskProps) {
       <div
         className={styles.controls}
         data-resting={isPenDown || undefined}
-        style={{ '--desk-top': `${deskTop}px`, '--pinned-height': pinnedPanelHeight } as CSSProperties}
+        style={
+          {
+            '--desk-top': `${deskTop}px`,
+            '--pinned-height': pinnedPanelHeight,
+            '--side-height': sidePanelHeight,
+          } as CSSProperties
+        }
       >
         {tools.map(({ name, Controls }) => Controls && <Controls key={name} />)}
         <SaveProblem saving={saving} />
@@ -98,7 +104,7 @@ export function Desk({ drawing, tools }: DeskProps) {
           <ToolCapsule>{buttons(false)}</ToolCapsule>
           {buttons(true)}
         </TopBar>
-        <div ref={useSidePanelInset(toolbox)} className={styles.side}>
+        <div ref={useSidePanelInset(drawing.document, toolbox)} className={styles.side}>
           {tools.map(({ name, Side }) => Side && <Side key={name} />)}
         </div>
         <div

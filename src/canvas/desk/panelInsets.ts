@@ -1,8 +1,10 @@
 import { useEffect, useRef, type RefObject } from 'react';
+import type { Size } from '../../core/pixels/geometry.ts';
 import { usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { useValue } from '../../ui/hooks.ts';
+import { useLayout } from '../../ui/theme.ts';
 import { Panels } from './panels.ts';
-import { fingertip } from './placeDocument.ts';
+import { fingertip, sideInsets } from './placeDocument.ts';
 import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
 import type { ToolboxController } from './toolbox.ts';
@@ -44,25 +46,34 @@ export function usePinnedPanelInset(
   return place;
 }
 
-/** Measures the side panel. Controls on the left follow it at once, the canvas only when the width has settled. */
-export function useSidePanelInset(toolbox: ToolboxController): RefObject<HTMLDivElement | null> {
+/** Measures the side panel. The tools make room for it at once, the canvas only when the width has settled. */
+export function useSidePanelInset(
+  document: Size,
+  toolbox: ToolboxController,
+): RefObject<HTMLDivElement | null> {
   const place = useRef<HTMLDivElement>(null);
+  const layout = useLayout();
   useEffect(() => {
     const side = place.current!;
     const page = side.closest(`.${styles.controls}`)!.parentElement!;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const resized = new ResizeObserver(() => {
-      const left = side.offsetWidth && side.offsetWidth + panelGap;
-      page.style.setProperty('--side', `${left}px`);
+      const width = side.offsetWidth && side.offsetWidth + panelGap;
+      const { left, top } = sideInsets(layout, document, width);
+      page.style.setProperty('--side', `${width}px`);
+      page.style.setProperty('--beside', `${left}px`);
+      page.style.setProperty('--above', `${top}px`);
+      side.dataset.above = String(top > 0);
       clearTimeout(timer);
-      const isSwitched = (left === 0) !== (toolbox.state.panelInsets.left === 0);
-      timer = setTimeout(() => toolbox.setPanelInsets({ left }), isSwitched ? 0 : resizeRestMs);
+      const last = toolbox.state.panelInsets;
+      const isSwitched = (left === 0) !== (last.left === 0) || top !== last.top;
+      timer = setTimeout(() => toolbox.setPanelInsets({ left, top }), isSwitched ? 0 : resizeRestMs);
     });
     resized.observe(side);
     return () => {
       clearTimeout(timer);
       resized.disconnect();
     };
-  }, [toolbox]);
+  }, [document, layout, toolbox]);
   return place;
 }

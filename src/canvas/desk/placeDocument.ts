@@ -18,7 +18,10 @@ interface PlaceInArea extends DocumentPlace {
 export interface PanelInsets {
   readonly left: number;
   readonly right: number;
+  readonly top: number;
 }
+
+export const noInsets: PanelInsets = { left: 0, right: 0, top: 0 };
 
 /** The browser gives a touch to the nearest button within this many pixels, so the document keeps this distance. */
 export const fingertip = 16;
@@ -38,21 +41,32 @@ const minWidth = 220;
  */
 export const pinnedPanelHeight = 0.3;
 
+/** The same for the panel on the left, if the document is below it. */
+export const sidePanelHeight = 0.5;
+
 /** At least this much of a document that the user has moved stays in the free area. */
 const minVisible = 60;
 
 /** Fits the document into the space that tools and panels leave. */
-export function placeDocument(
-  layout: Layout,
-  document: Size,
-  insets: PanelInsets = { left: 0, right: 0 },
-): PlaceInArea {
+export function placeDocument(layout: Layout, document: Size, insets: PanelInsets = noInsets): PlaceInArea {
   const places = freeAreas(layout, insets).map((area) => placeIn(area, layout, document));
   return places.reduce((best, place) => (place.width > best.width ? place : best));
 }
 
+const canBeBelowPanels = ({ isExpanded, isLandscape }: Layout) => isExpanded && !isLandscape;
+
+/** The space that the panel on the left takes: a wide document may get larger below it than beside it. */
+export function sideInsets(layout: Layout, document: Size, panelWidth: number): Omit<PanelInsets, 'right'> {
+  const beside = { ...noInsets, left: panelWidth };
+  if (panelWidth === 0 || !canBeBelowPanels(layout)) return beside;
+  const below = { ...noInsets, top: layout.height * sidePanelHeight + fingertip };
+  const widthWith = (insets: PanelInsets) => placeDocument(layout, document, insets).width;
+  return widthWith(below) > widthWith(beside) ? below : beside;
+}
+
 /** Beside the pinned panels, and on a tablet in portrait also below them. */
-function freeAreas({ width, height, isExpanded, isLandscape }: Layout, insets: PanelInsets): Rect[] {
+function freeAreas(layout: Layout, insets: PanelInsets): Rect[] {
+  const { width, height, isExpanded } = layout;
   const left = deskLeft + insets.left;
   // Matches the tools on the left, so that the document is centred, unless a panel is on the left anyway.
   const margin = isExpanded && insets.left === 0 ? deskLeft : 10;
@@ -65,15 +79,17 @@ function freeAreas({ width, height, isExpanded, isLandscape }: Layout, insets: P
   });
   // If the space between panels gets too narrow, the document goes under those on the right.
   const beside = Math.max(margin, Math.min(insets.right, width - left - minWidth));
-  const areas = [areaAt(highest, beside)];
-  const canBeBelow = insets.right > 0 && isExpanded && !isLandscape;
-  if (canBeBelow) areas.push(areaAt(highest + height * pinnedPanelHeight + fingertip, margin));
+  const areas = [areaAt(highest + insets.top, beside)];
+  if (insets.right > 0 && canBeBelowPanels(layout)) {
+    const pinned = height * pinnedPanelHeight + fingertip;
+    areas.push(areaAt(highest + Math.max(insets.top, pinned), margin));
+  }
   return areas;
 }
 
 /** What the device covers at the top, such as with a notch. */
 const coveredTop = () =>
-  parseFloat(getComputedStyle(document.documentElement).getPropertyValue('--inset-top'));
+  parseFloat(getComputedStyle(document.documentElement).getPropertyValue('--inset-top')) || 0;
 
 function placeIn(area: Rect, { width, height, isExpanded }: Layout, document: Size): PlaceInArea {
   // Don't enlarge small documents so much that their pixels become visible.
