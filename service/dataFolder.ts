@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
@@ -39,7 +39,16 @@ export async function lockDataFolder(folder: string, port: number): Promise<() =
   // latest changes. They need a file of this name: with a folder in its place, they can read, but change nothing.
   const barrier = `${databaseIn(folder)}-shm`;
   rmSync(barrier, { recursive: true, force: true });
-  mkdirSync(barrier);
+  try {
+    mkdirSync(barrier);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOSPC') throw error;
+    // A link needs no space, but keeps others from reading, too.
+    symlinkSync('in use', barrier);
+  }
+  // SQLite locks the database with a folder, too. While the service is stopped, this one keeps the space for it.
+  const reserve = join(folder, 'reserve');
+  rmSync(reserve, { recursive: true, force: true });
   // In a thread of its own, since a large database keeps the main one busy at the start.
   const renewal = new Worker(
     `const { readFileSync, utimesSync, writeSync } = require('node:fs');
@@ -60,9 +69,11 @@ export async function lockDataFolder(folder: string, port: number): Promise<() =
   const unlock = () => {
     process.off('exit', unlock);
     void renewal.terminate();
-    if (!existsSync(lock) || readFileSync(lock, 'utf8') !== content) return;
+    // On a full disk, it is empty.
+    if (!existsSync(lock) || !['', content].includes(readFileSync(lock, 'utf8'))) return;
     rmSync(barrier, { recursive: true, force: true });
     rmSync(lock);
+    mkdirSync(reserve, { recursive: true });
   };
   process.on('exit', unlock);
   return unlock;

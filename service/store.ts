@@ -17,6 +17,7 @@ export class Store {
   readonly #migrations: URL;
   /** Prepared statements for reuse, the least recently used first. */
   readonly #statements = new Map<string, Statement>();
+  #isFlushing = false;
 
   /** The caller has locked the data folder, so a lock file found here was left by a process that died. */
   constructor(file: string, migrations = new URL('migrations/', import.meta.url)) {
@@ -142,8 +143,13 @@ export class Store {
    * a power cut in that time would lose them.
    */
   flush(): void {
+    // A slow disk would otherwise keep all of Node's threads for files busy.
+    if (this.#isFlushing) return;
+    this.#isFlushing = true;
+    const end = () => (this.#isFlushing = false);
     open(`${this.#file}-wal`, 'r+', (error, log) => {
-      if (!error) fdatasync(log, () => close(log));
+      if (error) end();
+      else fdatasync(log, () => close(log, end));
     });
   }
 

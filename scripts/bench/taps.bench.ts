@@ -16,7 +16,7 @@ const tour: readonly (string | readonly [screen: string, button: string | RegExp
   ['a like', /^点赞/],
   ['sharing', '分享'],
   back,
-  ['a profile', /林小满$/],
+  ['a profile', /^[^，]+林小满$/],
   ['a follow', /^关注/],
   back,
   back,
