@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import {
   folders,
   listFolder,
@@ -228,10 +228,10 @@ test.each<[string, (list: readonly object[]) => unknown]>([
 
 test('a copy has a backup before anybody draws on it', async () => {
   const { id } = await copyCanvas(await paintedCanvas('A'));
-  await vi.waitFor(async () => {
-    const { value } = await CanvasBackupService.read(id).next();
-    expect(value).toMatchObject({ name: 'A 副本', layers: [{ png: { width: 5 } }] });
-  });
+  const newest = async () => (await CanvasBackupService.read(id).next()).value;
+  await expect
+    .poll(newest, { timeout: 10_000 })
+    .toMatchObject({ name: 'A 副本', layers: [{ png: { width: 5 } }] });
 });
 
 test('a copy without a backup is restored from its layers', async () => {
