@@ -1,3 +1,4 @@
+import type { ServerResponse } from 'node:http';
 import type { HttpBindings } from '@hono/node-server';
 import type { Context, MiddlewareHandler } from 'hono';
 import { addressOf } from './account/sender.ts';
@@ -19,7 +20,7 @@ const tooMany = () => new Refusal(429, '请求过于频繁，请稍后再试', 4
 /** A member, or some of the guests at one address. */
 interface Sender {
   /** Includes requests that are still arriving, and those whose answer hasn't been read yet. */
-  requests: number;
+  readonly requests: Set<ServerResponse>;
   /** Begins the next turns. */
   readonly waiting: (() => void)[];
   readyAt: number;
@@ -45,14 +46,16 @@ export class Turns {
     // Samples and benches send requests without a connection.
     if (!incoming || !outgoing) return next();
     const key = this.#keyOf(context);
-    const sender = this.#senders.get(key) ?? { requests: 0, waiting: [], readyAt: 0 };
-    if (sender.requests >= maxRequests) throw tooMany();
+    const sender = this.#senders.get(key) ?? { requests: new Set(), waiting: [], readyAt: 0 };
+    if (sender.requests.size >= maxRequests) throw tooMany();
     this.#senders.set(key, sender);
-    sender.requests += 1;
-    const timer = setTimeout(() => incoming.socket.destroy(), maxDurationMs);
+    sender.requests.add(outgoing);
+    const { socket } = incoming;
+    const timer = setTimeout(() => socket.destroy(), maxDurationMs);
     const leave = () => {
       clearTimeout(timer);
-      sender.requests -= 1;
+      socket.off('close', leave);
+      sender.requests.delete(outgoing);
     };
     context.set('sender', sender);
     try {
@@ -60,8 +63,12 @@ export class Turns {
     } finally {
       if (context.res.headers.get('Content-Type') === 'text/event-stream') clearTimeout(timer);
       // If the client has left early, its request counts until here.
-      if (outgoing.destroyed) leave();
-      else outgoing.once('close', leave);
+      if (socket.destroyed) leave();
+      else {
+        outgoing.once('close', leave);
+        // An answer that waits for earlier ones on its connection has no socket yet, and isn't told when this closes.
+        if (!outgoing.socket) socket.setMaxListeners(0).once('close', leave);
+      }
     }
   };
 
@@ -89,7 +96,7 @@ export class Turns {
     for (const [key, sender] of this.#senders) {
       if (sender.waiting.length > 0) {
         if (!next || sender.readyAt < next.readyAt) next = sender;
-      } else if (sender.requests === 0 && sender.readyAt < now) this.#senders.delete(key);
+      } else if (sender.requests.size === 0 && sender.readyAt < now) this.#senders.delete(key);
     }
     if (!next) return;
     if (next.readyAt > now + 1) {
