@@ -243,6 +243,7 @@ describe.each(places)('on the page of %s,', (place) => {
     await swipe(at(150, 150), at(190, 150));
     await end();
     await expect.poll(savedPlace).toEqual([140, 100]);
+    if (end === hide) await expect.element(button('完成')).toBeVisible();
 
     if (end === closeOpenCanvas) {
       await leaving;

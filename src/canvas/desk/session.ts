@@ -7,6 +7,7 @@ import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import type { Drawing } from './drawing.ts';
+import { transformOf } from './tools/transform.ts';
 
 /** Runs until the user has left the drawing page and everything is saved. */
 export async function runDrawingSession(
@@ -105,7 +106,11 @@ export async function saveBeforeLeaving(drawing: Drawing): Promise<boolean> {
 async function saveHidden(drawing: Drawing): Promise<void> {
   await endStroke(drawing);
   const toolbox = container.controller(drawing.toolbox);
-  if (toolbox.hasPendingChange) await toolbox.finish();
+  const transform = container.controller(transformOf(drawing));
+  const { isChanged } = transform;
+  if (isChanged || toolbox.isBusy) await toolbox.finish();
+  // Most people only look at another app, and then go on.
+  if (isChanged) await transform.begin();
   const saver = container.controller(drawing.saving);
   await saver.save('requestFlushFast');
   await saver.save();
@@ -122,8 +127,9 @@ export function useSavingWhenHidden(drawing: Drawing): void {
       void saveHidden(drawing);
     };
     const confirmClosing = (event: Event) => {
-      const isSaved = container.controller(saving).isSaved && !container.controller(toolbox).hasPendingChange;
-      if (!isSaved) event.preventDefault();
+      const isChanging =
+        container.controller(transformOf(drawing)).isChanged || container.controller(toolbox).isBusy;
+      if (isChanging || !container.controller(saving).isSaved) event.preventDefault();
     };
     document.addEventListener('visibilitychange', save);
     addEventListener('beforeunload', confirmClosing);

@@ -59,9 +59,9 @@ export class ToolboxController extends Controller<Toolbox> {
     this.#queue = this.#queue.then(() => attempt(act)).finally(() => (this.#queueLength -= 1));
   }
 
-  /** Whether the drawing still lacks something that people see: an open transform, or a colour that spreads. */
-  get hasPendingChange(): boolean {
-    return this.state.tool === 'transform' || this.#queueLength > 0;
+  /** Whether an action is still running, such as a colour that spreads. */
+  get isBusy(): boolean {
+    return this.#queueLength > 0;
   }
 
   /** Ends what the selected tool has begun, and waits for all queued actions. */

@@ -1,4 +1,5 @@
 import { HostError } from '../../../core/host/channel.ts';
+import { isEqual } from '../../../core/isEqual.ts';
 import { AppLogger } from '../../../core/log.ts';
 import type { Point, Rect } from '../../../core/pixels/geometry.ts';
 import { container, Controller } from '../../../core/state.ts';
@@ -46,6 +47,11 @@ class CanvasWarp extends Controller<Transform | undefined> {
 
   get #tool() {
     return this.#drawing.engine.tools.warp;
+  }
+
+  /** Whether people see a change that isn't part of the drawing yet. */
+  get isChanged(): boolean {
+    return this.state !== undefined && !isEqual(this.state.frame, frameAround(this.state.bounds));
   }
 
   /** Transforms the active layer, or makes another one active first. */
