@@ -39,8 +39,10 @@ class NetworkController extends Controller<NetworkStatus> {
       const connectionType = currentConnectionType();
       if (connectionType === this.state.connectionType) return;
       this.state = { ...this.state, connectionType };
+      if (!this.state.isServiceDown) return;
       // The service may only have been out of reach for the old connection.
-      if (this.state.isServiceDown) void this.check();
+      this.#checks = 0;
+      void this.check();
     };
     const events = [
       [globalThis, 'online'],
