@@ -16,6 +16,7 @@ import {
 import { endSession } from '../account/session/endSession.ts';
 import { unreadTotal } from '../community/messages/notifications.ts';
 import { notificationUnreadCountProvider } from '../community/messages/unreadCounts.ts';
+import { whenReachable } from '../data/network.ts';
 import { homeTabTapped } from '../features/feed/FeedPage.tsx';
 import { HomePage } from '../features/feed/HomePage.tsx';
 import { showPublishOverlay } from '../features/publish/showPublishOverlay.tsx';
@@ -52,6 +53,9 @@ const MyProfile = onDemand(
 
 /** The home page loads first. */
 const preloadDelayMs = 1500;
+
+/** The tab loads its own pictures first. */
+const warmUpDelayMs = 3000;
 
 /** People can write posts and create roles offline, so this code has to load while there is a connection. */
 const usedOffline = [
@@ -167,6 +171,17 @@ export function RootShell() {
     }, preloadDelayMs);
     return () => clearTimeout(timer);
   }, []);
+
+  useEffect(() => {
+    if (!isSignedIn) return undefined;
+    const timer = setTimeout(() => {
+      whenReachable()
+        .then(() => import('../features/studio/openCanvas.ts'))
+        .then(({ warmUpDrawing }) => warmUpDrawing())
+        .catch(skipUntilNextStart);
+    }, warmUpDelayMs);
+    return () => clearTimeout(timer);
+  }, [isSignedIn]);
 
   const openTab = (tab: Tab) => {
     inner.closeAll();

@@ -42,6 +42,7 @@ const spinnerDelayMs = 400;
 export async function main(): Promise<void> {
   addEventListener('error', ({ error, message }) => reportUncaught(error ?? message, 'window error'));
   addEventListener('unhandledrejection', ({ reason }) => reportUncaught(reason, 'unhandled rejection'));
+  hideMissingPictures();
   container.onFailure = reportProviderFailure;
   // Let the browser paint now, or it delays the first page. For signed-in users it paints while the storage is read.
   if (TokenStorage.isProbablyEmpty()) await wait(0);
@@ -88,6 +89,16 @@ const AppPushOverlayHost = lazyPart(
 /** Starts after the first page, which must not wait for it. */
 function Push() {
   return useValue(startUpProvider) === 'started' && <AppPushOverlayHost />;
+}
+
+/** Without a connection, even the app's own pictures may be missing. Browsers would mark them with a sign. */
+function hideMissingPictures(): void {
+  for (const type of ['error', 'load']) {
+    const follow = ({ target }: Event) => {
+      if (target instanceof HTMLImageElement) target.style.visibility = type === 'error' ? 'hidden' : '';
+    };
+    addEventListener(type, follow, { capture: true });
+  }
 }
 
 function reportUncaught(error: unknown, source: string): void {

@@ -83,6 +83,9 @@ AppEventBus.listen(strokesDrawn, () => void notifyBrushesChanged());
 
 /** Draws missing sample strokes before the panel is opened. */
 export async function warmUpBrushCatalog(): Promise<void> {
+  const { current } = await currentBrush(drawModes.brush);
+  // Also fetches the worker's script, which other brushes need.
+  await headPicture(completeBrush(current.settings));
   await catalogOf(await library.groups());
 }
 

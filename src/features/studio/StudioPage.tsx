@@ -16,14 +16,11 @@ import { ScrollArea, useScroller } from '../../ui/ScrollArea.tsx';
 import { refuseIfRestricted } from '../../account/guards.ts';
 import { deleteCanvases, duplicateCanvas, importCanvas } from './actions.tsx';
 import { showCreateCanvasPopover } from './CreateCanvasPopover.tsx';
-import { useRequestedCanvas, warmUpDrawing } from './openCanvas.ts';
+import { useRequestedCanvas } from './openCanvas.ts';
 import { PrivacyTipBanner } from './PrivacyTipBanner.tsx';
 import { studioCanvasListProvider, studioSelectionProvider, studioLayoutProvider } from './state.ts';
 import { StudioGrid } from './StudioGrid.tsx';
 import styles from './StudioPage.module.css';
-
-/** Lets the studio load its own pictures first. */
-const warmUpDelayMs = 2000;
 
 /** The studio: the user's canvases, and the buttons to create new ones. */
 export function StudioPage() {
@@ -35,10 +32,6 @@ export function StudioPage() {
   );
   const { isSelectionMode, selectedCanvasIds } = useValue(studioSelectionProvider);
   const selected = canvases.filter(({ id }) => selectedCanvasIds.has(id));
-  useEffect(() => {
-    const timer = setTimeout(() => void warmUpDrawing(), warmUpDelayMs);
-    return () => clearTimeout(timer);
-  }, []);
   return (
     <main className={styles.page}>
       <ScrollArea>

@@ -29,10 +29,7 @@ export async function warmUpStudioCanvas(canvasId: string): Promise<void> {
   await loadLaunch().catch(() => undefined);
 }
 
-/**
- * Called when the studio has loaded. Then the first canvas opens faster, even offline, and the brush panel has its
- * sample strokes.
- */
+/** Then the first canvas opens faster, even offline, and the brush panel has its sample strokes. */
 export async function warmUpDrawing(): Promise<void> {
   fetchModePictures();
   try {
