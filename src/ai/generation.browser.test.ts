@@ -3,6 +3,7 @@ import { signInByPhone, signInNewPerson } from '../account/testPerson.ts';
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
 import { readBytes, readFile } from '../core/files.ts';
 import { app, ChannelEnd } from '../core/host/channel.ts';
+import { acquireLock } from '../core/lock.ts';
 import { readPng } from '../core/pixels/png.ts';
 import { container } from '../core/state.ts';
 import { runTask } from '../core/task.ts';
@@ -127,6 +128,14 @@ test('a run that a reload has interrupted is finished when the canvas opens agai
   const path = await generation().resume();
   expect(container.read(aiHistoryProvider(canvasId)).items[0]).toMatchObject({ imagePath: path });
   expect(await runningTask()).toBeUndefined();
+
+  // Another tab is still at work.
+  await layerBox.put(keyOf(canvasId, 'ai_running_task'), stored);
+  const unlock = await acquireLock(`ai run ${canvasId}`);
+  const resuming = generation().resume();
+  await layerBox.delete(keyOf(canvasId, 'ai_running_task'));
+  await unlock!();
+  expect(await resuming).toBeUndefined();
 
   // Before the service had the task.
   await layerBox.put(keyOf(canvasId, 'ai_running_task'), { ...stored, taskId: '' });

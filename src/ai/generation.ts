@@ -2,6 +2,7 @@ import * as v from 'valibot';
 import { currentUserIdProvider } from '../account/session/authController.ts';
 import { TrackingService } from '../core/analytics.ts';
 import { keyOf, layerBox } from '../core/canvasRecords.ts';
+import { acquireLock } from '../core/lock.ts';
 import { AppLogger } from '../core/log.ts';
 import type { Size } from '../core/pixels/geometry.ts';
 import { container, Controller, controllerProvider, family } from '../core/state.ts';
@@ -90,6 +91,9 @@ interface Run {
 
 const taskKeyOf = (canvasId: string) => keyOf(canvasId, 'ai_running_task');
 
+/** Held during a run, so that another tab doesn't finish it, too. */
+const runLockOf = (canvasId: string) => `ai run ${canvasId}`;
+
 /** Whether the canvas is still to get a picture, now or when it is opened again. */
 export const hasUnfinishedRun = async (canvasId: string): Promise<boolean> =>
   (await layerBox.get(taskKeyOf(canvasId))) !== undefined;
@@ -147,14 +151,34 @@ class GenerationController extends Controller<Generation> {
       return undefined;
     }
     if (!request.isRealtime) this.#lastStart = performance.now();
-    return this.#track(request, (run) => this.#run(request, subject, run));
+    const locking = acquireLock(runLockOf(this.#canvasId));
+    try {
+      return await this.#track(request, (run) => this.#run(request, subject, run));
+    } finally {
+      await (
+        await locking
+      )?.();
+    }
   }
 
   /** Finishes a run that a reload has interrupted. Resolves to the picture's path, if there is one. */
   async resume(): Promise<string | undefined> {
+    if (this.isBusy || !(await hasUnfinishedRun(this.#canvasId).catch(() => false))) return undefined;
+    // The tab that has begun the run may still be open, but without the canvas.
+    const unlock = await acquireLock(runLockOf(this.#canvasId), resumeTimeoutMs);
+    try {
+      return await this.#resume();
+    } finally {
+      await unlock?.();
+    }
+  }
+
+  async #resume(): Promise<string | undefined> {
     const { ref } = this;
     const stored = await layerBox.get(taskKeyOf(this.#canvasId)).catch(() => undefined);
-    if (!v.is(taskSchema, stored) || !ref.isCurrent || this.isBusy) return undefined;
+    if (!ref.isCurrent || this.isBusy) return undefined;
+    if (stored === undefined) await container.controller(aiHistoryProvider(this.#canvasId)).load();
+    if (!v.is(taskSchema, stored)) return undefined;
     if (Date.now() - stored.startedAt > resumeTimeoutMs) return undefined;
     const workflow = { id: stored.workflowId, taskType: taskTypes.normalDrawing } as const;
     const request = {
