@@ -51,7 +51,21 @@ function inOrder<T>(access: () => Promise<T>): Promise<T | undefined> {
   return result;
 }
 
-/** The text and pictures of a form. Both stay on the device until `forget`, however the form closes. */
+const maxAgeMs = 30 * 24 * 60 * 60_000;
+
+/** Deletes old pictures of other forms. */
+async function removeOld(openForm: readonly string[]): Promise<void> {
+  const isOld = (picture: unknown) => picture instanceof File && Date.now() - picture.lastModified > maxAgeMs;
+  const old = (await box.entries()).filter(
+    ([key, pictures]) => !openForm.includes(key) && Array.isArray(pictures) && pictures.some(isOld),
+  );
+  await box.change(Object.fromEntries(old.map(([key]) => [key, undefined])));
+}
+
+/**
+ * The text and pictures of a form. Both stay on the device until `forget`, however the form closes; pictures for a
+ * month.
+ */
 export function usePersistedForm(form: string) {
   const [own, guest] = useFormKeys(form);
   const [text, setText, forgetText] = usePersistedText(form);
@@ -63,6 +77,7 @@ export function usePersistedForm(form: string) {
       const restored = await unpackPictures(v.parse(v.array(storedPicture), stored ?? []));
       if (isOpen && restored.length > 0) setImages((chosen) => [...restored, ...chosen]);
     });
+    void inOrder(() => removeOld([own, guest]));
     return () => void (isOpen = false);
     // Only the form's first keys count: after a login, its pictures are already here.
     // oxlint-disable-next-line react/exhaustive-deps

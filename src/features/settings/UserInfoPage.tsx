@@ -6,6 +6,7 @@ import { saveProfile } from '../../account/saveProfile.ts';
 import { authControllerProvider } from '../../account/session/authController.ts';
 import { avatarPage } from '../../community/pageLinks.ts';
 import { emptyUser, type UserEntity } from '../../data/user.ts';
+import { usePersistedForm } from '../../media/persistedForm.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
@@ -60,8 +61,9 @@ export function UserInfoPage() {
     zenvaId: usePersistedText('profile.zenvaId', initial.zenvaId),
     bio: usePersistedText('profile.bio', initial.bio),
   };
+  const avatar = usePersistedForm('profile.avatar');
   /** A new picture that isn't saved yet. */
-  const [avatarPath, setAvatarPath] = useState<string>();
+  const avatarPath = avatar.images.at(-1);
 
   const nickname = fields.nickname[0].trim();
   const bio = fields.bio[0].trim();
@@ -72,7 +74,10 @@ export function UserInfoPage() {
     bio !== initial.bio.trim() ||
     zenvaId !== initial.zenvaId;
 
-  const forget = () => Object.values(fields).forEach(([, , forgetText]) => forgetText());
+  const forget = () => {
+    avatar.forget();
+    for (const [, , forgetText] of Object.values(fields)) forgetText();
+  };
   useLeaveGuard(async () => {
     if (!hasChanges) return true;
     const leaves = await showConfirmDialog({
@@ -88,7 +93,7 @@ export function UserInfoPage() {
 
   const changeAvatar = async () => {
     const picked = await avatarPage.open({ 'avatar-url': avatarPath ?? user.avatar });
-    if (picked !== undefined) setAvatarPath(picked);
+    if (picked !== undefined) avatar.setImages([picked]);
   };
   const save = async () => {
     unfocus();
