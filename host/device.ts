@@ -8,13 +8,12 @@ import { ownName } from './ownName.ts';
 
 export function answerDevice(host: ChannelEnd): void {
   host.channel<object, DeviceMethods>('zenva.art/device').answer({
-    getPackageInfo: () => ({ version, buildNumber: '1' }),
+    getPackageInfo: () => ({ version, buildNumber: '1', updatesByReload: true }),
     getDeviceId: () => ownName('browser_device_id'),
     // Browsers can't lock the orientation.
     setPreferredOrientations: () => undefined,
     closeApp: showClosedView,
-    // A browser can't install the app's package: a reload gets the server's current version.
-    openFile: (path) => (path.endsWith('.apk') ? reload() : download(path)),
+    openFile: download,
     isBadgeSupported: () => 'setAppBadge' in navigator,
     updateBadge: (count) => navigator.setAppBadge(count),
   });
@@ -31,11 +30,6 @@ export function answerDevice(host: ChannelEnd): void {
     },
     setText: (text) => navigator.clipboard.writeText(text),
   });
-}
-
-function reload(): boolean {
-  location.reload();
-  return true;
 }
 
 /** Browsers can't open files in other programs, so the user gets a download. */

@@ -3,7 +3,12 @@ import { app } from './channel.ts';
 type Orientation = 'portraitUp' | 'portraitDown' | 'landscapeLeft' | 'landscapeRight';
 
 export type DeviceMethods = {
-  getPackageInfo: () => { readonly version: string; readonly buildNumber: string };
+  getPackageInfo: () => {
+    readonly version: string;
+    readonly buildNumber: string;
+    /** A reload gets the current version, without a package. */
+    readonly updatesByReload?: boolean;
+  };
   getDeviceId: () => string;
   setPreferredOrientations: (orientations: readonly Orientation[]) => void;
   closeApp: () => void;

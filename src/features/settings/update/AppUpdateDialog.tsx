@@ -1,3 +1,4 @@
+import { device } from '../../../core/host/device.ts';
 import { isHttpUrl } from '../../../core/links.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { container, Controller, controllerProvider } from '../../../core/state.ts';
@@ -27,6 +28,8 @@ class AppUpdateDialogController extends Controller<AppUpdateDialogState> {
   }
 
   async handleUpdate({ downloadUrl }: AppVersionInfo): Promise<void> {
+    const { updatesByReload } = await device.call('getPackageInfo');
+    if (updatesByReload) return location.reload();
     if (!isHttpUrl(downloadUrl)) {
       AppLogger.warning(
         `[AppUpdateDialogController][handleUpdate] 更新链接异常，平台=ANDROID，链接=${downloadUrl}`,
