@@ -4,7 +4,7 @@ import { usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { useValue } from '../../ui/hooks.ts';
 import { useLayout } from '../../ui/theme.ts';
 import { Panels } from './panels.ts';
-import { fingertip, sideInsets } from './placeDocument.ts';
+import { fingertip, besideOrBelow } from './placeDocument.ts';
 import styles from './Desk.module.css';
 import type { Drawing } from './drawing.ts';
 import type { ToolboxController } from './toolbox.ts';
@@ -59,15 +59,14 @@ export function useSidePanelInset(
     let timer: ReturnType<typeof setTimeout> | undefined;
     const resized = new ResizeObserver(() => {
       const width = side.offsetWidth && side.offsetWidth + panelGap;
-      const { left, top } = sideInsets(layout, document, width);
+      const { left, top } = besideOrBelow(layout, document, width);
       page.style.setProperty('--side', `${width}px`);
       page.style.setProperty('--beside', `${left}px`);
       page.style.setProperty('--above', `${top}px`);
       side.dataset.above = String(top > 0);
       clearTimeout(timer);
-      const last = toolbox.state.panelInsets;
-      const isSwitched = (left === 0) !== (last.left === 0) || top !== last.top;
-      timer = setTimeout(() => toolbox.setPanelInsets({ left, top }), isSwitched ? 0 : resizeRestMs);
+      const isSwitched = (width === 0) !== (toolbox.state.panelInsets.left === 0);
+      timer = setTimeout(() => toolbox.setPanelInsets({ left: width }), isSwitched ? 0 : resizeRestMs);
     });
     resized.observe(side);
     return () => {

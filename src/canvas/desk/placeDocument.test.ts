@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Size } from '../../core/pixels/geometry.ts';
-import { noInsets, placeDocument, sideInsets, wayIntoSight } from './placeDocument.ts';
+import { placeDocument, wayIntoSight } from './placeDocument.ts';
 import { Viewport } from './viewport.ts';
 
 beforeEach(() => {
@@ -24,7 +24,7 @@ test.each([
   ['panels on both sides', 1180, 820, { left: 412, right: 264 }],
   ['a pinned panel on a phone in landscape', 844, 390, { left: 0, right: 264 }],
 ])('a document lies between the panels, and is large enough to draw on: %s', (_, width, height, insets) => {
-  const place = placeDocument(layoutOf(width, height), document, { ...noInsets, ...insets });
+  const place = placeDocument(layoutOf(width, height), document, insets);
   expect(place.width).toBeGreaterThan(width / 4);
   expect(place.x - place.width / 2).toBeGreaterThanOrEqual(64 + insets.left);
   expect(place.x + place.width / 2).toBeLessThanOrEqual(width - insets.right);
@@ -32,17 +32,16 @@ test.each([
 
 test('on a tablet in portrait, a document lies below the pinned panels if it gets larger there', () => {
   const layout = layoutOf(820, 1180);
-  const wide = placeDocument(layout, document, { ...noInsets, right: 384 });
+  const wide = placeDocument(layout, document, { left: 0, right: 384 });
   expect(wide.width).toBeGreaterThan(600);
   expect(wide.y - wide.width / 4).toBeGreaterThan(0.3 * 1180 + 64);
-  const tall = placeDocument(layout, { width: 1000, height: 3000 }, { ...noInsets, right: 384 });
+  const tall = placeDocument(layout, { width: 1000, height: 3000 }, { left: 0, right: 384 });
   expect(tall.x + tall.width / 2).toBeLessThan(820 - 384);
 });
 
 test('on a tablet in portrait, a wide document lies below the panel on the left, and a tall one beside it', () => {
   const layout = layoutOf(820, 1180);
-  const placeOf = (size: Size) =>
-    placeDocument(layout, size, { ...noInsets, ...sideInsets(layout, size, 364) });
+  const placeOf = (size: Size) => placeDocument(layout, size, { left: 364, right: 0 });
   const wide = placeOf(document);
   expect(wide.width).toBeGreaterThan(600);
   expect(wide.y - wide.width / 4).toBeGreaterThan(1180 / 2);

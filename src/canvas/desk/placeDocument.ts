@@ -18,10 +18,7 @@ interface PlaceInArea extends DocumentPlace {
 export interface PanelInsets {
   readonly left: number;
   readonly right: number;
-  readonly top: number;
 }
-
-export const noInsets: PanelInsets = { left: 0, right: 0, top: 0 };
 
 /** The browser gives a touch to the nearest button within this many pixels, so the document keeps this distance. */
 export const fingertip = 16;
@@ -48,28 +45,40 @@ export const sidePanelHeight = 0.5;
 const minVisible = 60;
 
 /** Fits the document into the space that tools and panels leave. */
-export function placeDocument(layout: Layout, document: Size, insets: PanelInsets = noInsets): PlaceInArea {
-  const places = freeAreas(layout, insets).map((area) => placeIn(area, layout, document));
-  return places.reduce((best, place) => (place.width > best.width ? place : best));
+export function placeDocument(
+  layout: Layout,
+  document: Size,
+  { left, right }: PanelInsets = { left: 0, right: 0 },
+): PlaceInArea {
+  return largestPlace(layout, document, { ...besideOrBelow(layout, document, left), right });
 }
 
 const canBeBelowPanels = ({ isExpanded, isLandscape }: Layout) => isExpanded && !isLandscape;
 
-/** The space that the panel on the left takes: a wide document may get larger below it than beside it. */
-export function sideInsets(layout: Layout, document: Size, panelWidth: number): Omit<PanelInsets, 'right'> {
-  const beside = { ...noInsets, left: panelWidth };
+/** What the panel on the left takes from tools and document. A wide document may get larger below it than beside it. */
+export function besideOrBelow(layout: Layout, document: Size, panelWidth: number) {
+  const beside = { left: panelWidth, top: 0 };
   if (panelWidth === 0 || !canBeBelowPanels(layout)) return beside;
-  const below = { ...noInsets, top: layout.height * sidePanelHeight + fingertip };
-  const widthWith = (insets: PanelInsets) => placeDocument(layout, document, insets).width;
+  const below = { left: 0, top: layout.height * sidePanelHeight + fingertip };
+  const widthWith = (space: typeof below) => largestPlace(layout, document, { ...space, right: 0 }).width;
   return widthWith(below) > widthWith(beside) ? below : beside;
 }
 
+interface TakenSpace extends PanelInsets {
+  readonly top: number;
+}
+
+function largestPlace(layout: Layout, document: Size, taken: TakenSpace): PlaceInArea {
+  const places = freeAreas(layout, taken).map((area) => placeIn(area, layout, document));
+  return places.reduce((best, place) => (place.width > best.width ? place : best));
+}
+
 /** Beside the pinned panels, and on a tablet in portrait also below them. */
-function freeAreas(layout: Layout, insets: PanelInsets): Rect[] {
+function freeAreas(layout: Layout, taken: TakenSpace): Rect[] {
   const { width, height, isExpanded } = layout;
-  const left = deskLeft + insets.left;
+  const left = deskLeft + taken.left;
   // Matches the tools on the left, so that the document is centred, unless a panel is on the left anyway.
-  const margin = isExpanded && insets.left === 0 ? deskLeft : 10;
+  const margin = isExpanded && taken.left === 0 ? deskLeft : 10;
   const highest = deskTop + coveredTop();
   const areaAt = (top: number, right: number) => ({
     left,
@@ -78,11 +87,11 @@ function freeAreas(layout: Layout, insets: PanelInsets): Rect[] {
     height: Math.max(80, height - top - (isExpanded ? 20 : 16)),
   });
   // If the space between panels gets too narrow, the document goes under those on the right.
-  const beside = Math.max(margin, Math.min(insets.right, width - left - minWidth));
-  const areas = [areaAt(highest + insets.top, beside)];
-  if (insets.right > 0 && canBeBelowPanels(layout)) {
+  const beside = Math.max(margin, Math.min(taken.right, width - left - minWidth));
+  const areas = [areaAt(highest + taken.top, beside)];
+  if (taken.right > 0 && canBeBelowPanels(layout)) {
     const pinned = height * pinnedPanelHeight + fingertip;
-    areas.push(areaAt(highest + Math.max(insets.top, pinned), margin));
+    areas.push(areaAt(highest + Math.max(taken.top, pinned), margin));
   }
   return areas;
 }

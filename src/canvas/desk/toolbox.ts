@@ -3,7 +3,7 @@ import { Controller } from '../../core/state.ts';
 import { panelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { currentLayout } from '../../ui/theme.ts';
 import { Panels } from './panels.ts';
-import { noInsets, type PanelInsets } from './placeDocument.ts';
+import type { PanelInsets } from './placeDocument.ts';
 
 interface Toolbox {
   /** The selected tool: the next touch on the canvas is for it. */
@@ -34,7 +34,7 @@ export class ToolboxController extends Controller<Toolbox> {
       tool: 'brush',
       temporaryTool: undefined,
       panels: Panels.none,
-      panelInsets: noInsets,
+      panelInsets: { left: 0, right: 0 },
     };
   }
 

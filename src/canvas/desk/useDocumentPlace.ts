@@ -6,6 +6,7 @@ import type { Drawing } from './drawing.ts';
 import type { DrawingEngine } from '../../core/drawing/engine.ts';
 import type { Viewport } from './viewport.ts';
 import {
+  besideOrBelow,
   isInPlace,
   placeDocument,
   wayIntoSight,
@@ -35,7 +36,7 @@ export function useDocumentPlace(
   const place = placeDocument(layout, { width, height }, insets);
 
   const isLost = useRef(false);
-  const left = insets?.left;
+  const left = insets && besideOrBelow(layout, { width, height }, insets.left).left;
   useEffect(() => {
     if (left !== undefined) engine.view?.setLeftReserve(left);
   }, [engine, left]);
