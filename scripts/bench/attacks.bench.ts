@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
@@ -75,6 +76,7 @@ export const attacks: Readonly<Record<string, Attack>> = {
       imageUrl: picture,
     }));
     const leaving = new AbortController();
+    setMaxListeners(0, leaving.signal);
     const headers = {
       'X-Device-Id': attacker.deviceId,
       Authorization: `Bearer ${attacker.tokens!.accessToken}`,

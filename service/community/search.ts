@@ -212,7 +212,10 @@ function indexNextWork(store: Store): boolean {
 
 /** Indexes a waiting tag, unless it is hidden. Deletes it if nothing uses it any more. */
 function indexNextTag(store: Store): boolean {
-  const next = store.get<{ readonly tag_id: number }>('select tag_id from tags_to_index limit 1');
+  // The newest first: somebody may have published thousands.
+  const next = store.get<{ readonly tag_id: number }>(
+    'select tag_id from tags_to_index order by tag_id desc limit 1',
+  );
   if (!next) return false;
   store.transaction(() => {
     store.run('delete from tags_search where rowid = ?', next.tag_id);
