@@ -51,7 +51,8 @@ export class Display {
   #drawTimer: ReturnType<typeof setTimeout> | undefined;
   #openTimer: ReturnType<typeof setTimeout> | undefined;
   #isDrawing = false;
-  #isMoved = false;
+  /** Everything must be drawn again, such as after a movement. */
+  #isStale = false;
   #moving: MovingPicture | undefined;
 
   constructor(width: number, height: number, scene: Scene, emit: (event: EngineEvent) => void) {
@@ -84,7 +85,7 @@ export class Display {
   }
 
   viewMoved(): void {
-    this.#isMoved = true;
+    this.#isStale = true;
     this.showSoon();
     const [a, b, c, d, e, f] = this.viewport.matrix;
     const { width: viewWidth, height: viewHeight, pixelRatio: pixelScale } = this.viewport.frame;
@@ -109,7 +110,7 @@ export class Display {
   /** Shows a transform instead of the picture. Call this after every move. */
   showMoving(moving: MovingPicture | undefined): void {
     this.#moving = moving;
-    this.#isMoved ||= !moving;
+    this.#isStale ||= !moving;
     this.showSoon();
   }
 
@@ -133,8 +134,13 @@ export class Display {
       this.#isDrawing = false;
       this.#draw = undefined;
     }
-    if (this.#frame || this.#moving) {
+    if (this.#moving) {
       this.showSoon();
+      return;
+    }
+    // A pending frame may be late: while a canvas opens, by more than a second.
+    if (this.#isStale) {
+      this.#show();
       return;
     }
     this.#blendOutdated();
@@ -184,6 +190,7 @@ export class Display {
     // All at once: the browser copies the whole canvas for each update.
     if (!this.hasOpened) return;
     this.#unshown.add(this.#compositor.picture.whole);
+    this.#isStale = true;
     this.showSoon();
   }
 
@@ -217,6 +224,7 @@ export class Display {
   }
 
   #show(): void {
+    cancelAnimationFrame(this.#frame);
     this.#frame = 0;
     const { stack, isWhole } = this.#scene;
     if (this.#screen) this.#screen.isClear = isWhole && stack.background.isHidden;
@@ -225,10 +233,10 @@ export class Display {
       this.#blendOutdated();
       const parts = this.#unshown.take();
       if (parts.length > 0) this.#screen?.show(parts);
-      if (this.#isMoved) this.#screen?.showAll();
+      if (this.#isStale) this.#screen?.showAll();
     }
-    if (this.#isMoved) this.#selectionScreen?.draw();
-    this.#isMoved = false;
+    if (this.#isStale) this.#selectionScreen?.draw();
+    this.#isStale = false;
     if (this.#screen) this.#tellPresented();
   }
 

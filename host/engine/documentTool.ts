@@ -99,13 +99,9 @@ export class DocumentTool {
     doc.commit(doc.artwork.redo());
   }
 
-  /** Doesn't wait for layers that are still loading, but fails if one could not be loaded. */
+  /** Fails if a layer could not be loaded: that may have been before anybody listened to `documentLost`. */
   async snapshot(): Promise<Snapshot> {
-    await this.#state.strokes.idle();
-    const { doc } = this.#state;
-    // A layer may have failed to load before anybody listened to `documentLost`.
-    await Promise.race([doc.whole, Promise.resolve()]);
-    return snapshotOf(doc);
+    return snapshotOf(await this.#state.docToRead(false));
   }
 
   /** A layer's pixels, cropped to the paint. Undefined for an empty layer. */
@@ -125,12 +121,12 @@ export class DocumentTool {
 
   /**
    * Writes a picture of each layer whose version isn't in `known`, all from the same moment. An empty layer becomes one
-   * transparent pixel. The preview is optional because it keeps this worker busy for a while. Strokes needn't wait for
-   * this, even while layers are loading.
+   * transparent pixel. The preview is optional because it needs all layers, and keeps this worker busy for a while.
+   * Without it, the save doesn't wait for layers that are still loading, since they can't have changed.
    */
   save(known: ReadonlyMap<number, number>, folder: string, withPreview: boolean): Deferred<Checkpoint> {
     return new Deferred(async () => {
-      const doc = await this.#state.docToRead();
+      const doc = await this.#state.docToRead(withPreview);
       const snapshot = snapshotOf(doc);
       const changed = snapshot.layers.filter(({ layer, version }) => known.get(layer.id) !== version);
       const unwritten: UnwrittenFile[] = [];

@@ -165,8 +165,10 @@ test('while layers load, no stroke waits for a save, a cancelled one disappears,
   touch(2, 'down', 150, 100);
   await expect.poll(alphaNow).toBe(0);
 
-  expect((await view.look({ x: 100, y: 100 }, 1)).data[3]).toBe(255);
-  expect((await saved).layers.length).toBe(17);
+  // This needs all layers.
+  const looked = view.look({ x: 100, y: 100 }, 1);
+  expect(await Promise.race([saved.then(({ layers }) => layers.length), looked])).toBe(17);
+  expect((await looked).data[3]).toBe(255);
 });
 
 /** Intact, but it can't be decoded. */

@@ -69,10 +69,13 @@ export class EngineState {
     this.#doc?.display.showOn(canvases, frame);
   }
 
-  /** The document for reading, as soon as all layers are there and no stroke is running. */
-  async docToRead(): Promise<EngineDocument> {
+  /**
+   * The document for reading, as soon as all layers are there and no stroke is running. If `needsAll` is false, it
+   * doesn't wait for layers that are still loading, but fails if one could not be loaded.
+   */
+  async docToRead(needsAll = true): Promise<EngineDocument> {
     const { doc } = this;
-    await doc.whole;
+    await (needsAll ? doc.whole : Promise.race([doc.whole, Promise.resolve()]));
     await this.strokes.idle();
     if (doc !== this.#doc) throw engineError('SDK_NOT_READY', 'The document was closed');
     return doc;

@@ -75,9 +75,12 @@ export async function loadLayers(
     close();
     throw error;
   }
-  const reading = tasks.map(async ({ index, path, reader }) => {
-    // The file is intact, so only the worker can have failed, such as when memory is short.
-    fill(index, await reader.read(path).catch(() => layerFiles.read(path)));
+  // Each reader gets one file at a time, so that a save of the first strokes needn't wait for all of them.
+  const reading = readers.map(async (_, i) => {
+    for (const { index, path, reader } of tasks.filter((_task, place) => place % readers.length === i)) {
+      // The file is intact, so only the worker can have failed, such as when memory is short.
+      fill(index, await reader.read(path).catch(() => layerFiles.read(path)));
+    }
   });
   const whole = Promise.all(reading).then(() => undefined);
   return { layers, whole: whole.finally(close) };

@@ -24,7 +24,7 @@ interface Running {
   readonly layer: Layer;
   /** The selection at the start of the stroke. */
   readonly selection: Selection | undefined;
-  /** If layers were still missing: what was on the screen at the start of the stroke. */
+  /** If layers were still missing: what was on the screen at the start of the stroke, in the tiles of `saved`. */
   readonly shown: Surface | undefined;
   readonly touched: Region;
   /** Undefined until a stroke that begins beside the document, or on a line, has entered a field. */
@@ -54,6 +54,7 @@ export class Strokes {
   color: Rgb = [0, 0, 0];
   #running: Running | undefined;
   #before: Surface | undefined;
+  #shown: Surface | undefined;
   #reference: Reference | undefined;
   #seed = 0;
   #restTimer: ReturnType<typeof setTimeout> | undefined;
@@ -71,8 +72,10 @@ export class Strokes {
     clearTimeout(this.#restTimer);
     const { color, pen } = this;
     const { width, height } = doc;
-    if (this.#before?.width !== width || this.#before.height !== height)
+    if (this.#before?.width !== width || this.#before.height !== height) {
       this.#before = new Surface(width, height);
+      this.#shown = undefined;
+    }
     this.#seed += 1;
     const options = { ...pen, color, width, height, seed: this.#seed, under: layer.surface };
     this.#running = {
@@ -80,7 +83,7 @@ export class Strokes {
       stroke: new Stroke({ ...options, grid: Math.min(8, 1 / doc.display.viewport.zoom), isCoarse }),
       layer,
       selection: doc.activeSelection,
-      shown: doc.isWhole ? undefined : copyOf(doc.display.picture()),
+      shown: doc.isWhole ? undefined : (this.#shown ??= new Surface(width, height)),
       touched: new Region(layer.surface),
       field: undefined,
       saved: new Set(),
@@ -157,15 +160,17 @@ export class Strokes {
   }
 
   #lay(running: Running, changed: Rect | undefined): void {
-    const { doc, stroke, layer, selection, touched, saved, field } = running;
+    const { doc, stroke, layer, selection, shown, touched, saved, field } = running;
     const { surface } = layer;
     const rect = changed && intersect(changed, surface.whole);
     if (!rect) return;
     running.drawn = unite(running.drawn, rect);
     const before = this.#before!;
     for (const tile of surface.tilesIn(rect)) {
-      if (!saved.has(tile)) before.copy(surface, surface.tileRect(tile));
+      if (saved.has(tile)) continue;
       saved.add(tile);
+      before.copy(surface, surface.tileRect(tile));
+      if (!doc.isWhole) shown?.copy(doc.display.picture(), surface.tileRect(tile));
     }
     const limits = {
       keepsAlpha: layer.isAlphaLocked,
@@ -177,8 +182,8 @@ export class Strokes {
       touched.add(part);
       doc.display.outdate(part);
     }
-    if (!running.shown || doc.isWhole) return;
-    const painted = stroke.layOn(running.shown, doc.display.picture(), rect, {
+    if (!shown || doc.isWhole) return;
+    const painted = stroke.layOn(shown, doc.display.picture(), rect, {
       ...limits,
       keepsAlpha: false,
     });
@@ -203,14 +208,15 @@ export class Strokes {
   cancel(): void {
     const running = this.#running;
     if (!running) return;
-    const { doc, layer, touched, shown, drawn } = running;
+    const { doc, layer, touched, shown, saved } = running;
     for (const rect of touched.take()) {
       layer.surface.copy(this.#before!, rect);
       doc.display.outdate(rect);
     }
-    if (shown && drawn && !doc.isWhole) {
-      doc.display.picture().copy(shown, drawn);
-      doc.display.showPaint(drawn);
+    for (const tile of shown && !doc.isWhole ? saved : []) {
+      const rect = layer.surface.tileRect(tile);
+      doc.display.picture().copy(shown!, rect);
+      doc.display.showPaint(rect);
     }
     this.#finish();
     doc.emit({ type: 'strokeCancelled', data: { layerId: layer.id } });
@@ -222,6 +228,7 @@ export class Strokes {
     // The timer would keep the whole document in memory.
     clearTimeout(this.#restTimer);
     this.#before = undefined;
+    this.#shown = undefined;
     this.#reference = undefined;
   }
 
@@ -231,6 +238,7 @@ export class Strokes {
     this.#running = undefined;
     this.#restTimer = setTimeout(() => {
       this.#before = undefined;
+      this.#shown = undefined;
       doc?.display.rest();
     }, restMs);
     for (const goOn of this.#waiting) goOn();
@@ -252,10 +260,4 @@ export class Strokes {
       this.#waiting.add(goOn);
     });
   }
-}
-
-function copyOf(surface: Surface): Surface {
-  const copy = new Surface(surface.width, surface.height);
-  copy.copy(surface, surface.whole);
-  return copy;
 }

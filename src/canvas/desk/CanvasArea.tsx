@@ -63,11 +63,13 @@ export function CanvasArea({ engine, request, drawing }: CanvasAreaProps) {
       )}
       <div
         className={styles.view}
+        data-open={drawing && true}
         data-shown={(drawing && isGrown) || undefined}
         onPointerEnter={({ currentTarget, pointerType }) => {
           currentTarget.dataset.pointer = pointerType;
         }}
         onPointerDown={() => {
+          setIsGrown(true);
           if (cursor.current) restCursor(cursor.current);
           if (isLost.current) showOverlayToast('画布环境恢复中，请稍后再画');
         }}

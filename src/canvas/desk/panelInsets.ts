@@ -1,4 +1,4 @@
-import { useEffect, useRef, type RefObject } from 'react';
+import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 import type { Size } from '../../core/pixels/geometry.ts';
 import { usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
 import { useValue } from '../../ui/hooks.ts';
@@ -53,17 +53,23 @@ export function useSidePanelInset(
 ): RefObject<HTMLDivElement | null> {
   const place = useRef<HTMLDivElement>(null);
   const layout = useLayout();
-  useEffect(() => {
+  useLayoutEffect(() => {
     const side = place.current!;
     const page = side.closest(`.${styles.controls}`)!.parentElement!;
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const resized = new ResizeObserver(() => {
+    const measure = () => {
       const width = side.offsetWidth && side.offsetWidth + panelGap;
       const { left, top } = besideOrBelow(layout, document, width);
       page.style.setProperty('--side', `${width}px`);
       page.style.setProperty('--beside', `${left}px`);
       page.style.setProperty('--above', `${top}px`);
       side.dataset.above = String(top > 0);
+      return width;
+    };
+    // The document must be in its place before people see the tools and begin to draw.
+    toolbox.setPanelInsets({ left: measure() });
+    const resized = new ResizeObserver(() => {
+      const width = measure();
       clearTimeout(timer);
       const isSwitched = (width === 0) !== (toolbox.state.panelInsets.left === 0);
       timer = setTimeout(() => toolbox.setPanelInsets({ left: width }), isSwitched ? 0 : resizeRestMs);

@@ -28,7 +28,8 @@ export async function runDrawingSession(
   // Leaving before the canvas has opened can't lose anything.
   if (!drawing) return { saved: false };
 
-  // Keeps the controllers alive, since saving continues after the page has closed.
+  // Keeps the controllers alive, since saving continues after the page has closed. The engine also gets the brush now,
+  // and prepares it while the page builds the desk.
   const { saving, toolbox, brushes } = drawing;
   const releases = [saving, toolbox, brushes].map((provider) =>
     container.listen<unknown>(provider, () => undefined),

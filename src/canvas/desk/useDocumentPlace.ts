@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type RefObject } from 'react';
 import type { Size } from '../../core/pixels/geometry.ts';
 import { container } from '../../core/state.ts';
 import { useLayout } from '../../ui/theme.ts';
@@ -29,7 +29,8 @@ export function useDocumentPlace(
 ): { readonly place: DocumentPlace; readonly isLost: RefObject<boolean> } {
   const layout = useLayout();
   const [insets, setInsets] = useState<PanelInsets>();
-  useEffect(
+  // Before the effects of the desk, which measure the panels.
+  useLayoutEffect(
     () => drawing && container.listen(drawing.toolbox, ({ panelInsets }) => setInsets(panelInsets)),
     [drawing],
   );
