@@ -47,6 +47,9 @@ const placeTool: DeskTool = {
     useEffect(() => {
       viewport = shown;
       opened = drawn;
+      return () => {
+        opened = undefined;
+      };
     }, [shown, drawn]);
     return null;
   },
@@ -110,6 +113,11 @@ export const drawing = {
     }
     await pages.push({ content: <CanvasPage canvasId={canvasId} />, isStill: true }).result;
     await closeOpenCanvas();
+  },
+
+  /** Resolves when the tools are there. */
+  async untilOpen(): Promise<void> {
+    while (!opened) await new Promise((resolve) => setTimeout(resolve));
   },
 
   /** Resolves when the document has come to rest: panels that open move it. */

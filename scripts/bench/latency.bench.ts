@@ -5,6 +5,7 @@ import { median, servePage, withProfile } from './pages.ts';
 declare const drawing: (typeof import('./drawing.page.tsx'))['drawing'];
 
 const strokes = 20;
+const openingCount = 7;
 /** The position of the strokes on the screen. */
 const [y, left, right] = [430, 400, 700];
 /** Between the paint and the controls on the right. */
@@ -30,6 +31,7 @@ export default async function measureLatency() {
       ...(await measure(served.url, screen, 'host')),
       ...(await measure(served.url, screen, 'own')),
       ...(await measure(served.url, screen, 'host', softSize)),
+      ...(await measureOpening(served.url, screen)),
     };
   } finally {
     screen.stop();
@@ -75,8 +77,47 @@ function measure(url: string, screen: MemoryScreen, place: 'host' | 'own', size?
   }, screen.display);
 }
 
+/** Draws as soon as the tools appear, while other layers are still loading. */
+function measureOpening(url: string, screen: MemoryScreen) {
+  return withProfile(async (context) => {
+    const page = await context.newPage();
+    await page.goto(url);
+    await page.waitForFunction(() => 'drawing' in globalThis);
+    const canvasId = await page.evaluate(() => drawing.createLarge());
+    const pen = await Pen.over(page);
+    const openings: number[] = [];
+    const delays: number[] = [];
+    for (let i = 0; i < openingCount; i += 1) {
+      const start = now();
+      const closed = page.evaluate((id) => drawing.open(id), canvasId);
+      await page.evaluate(() => drawing.untilOpen());
+      openings.push(now() - start);
+      delays.push(await pen.drawFirst(screen));
+      await page.evaluate(() => drawing.undo());
+      await page.getByRole('button', { name: '返回' }).click();
+      await closed;
+    }
+    return {
+      'from opening a canvas to its tools': `${median(openings).toFixed(0)} ms`,
+      'from a pen down at that moment to the screen': `${median(delays).toFixed(0)} ms`,
+    };
+  }, screen.display);
+}
+
 const now = () => performance.timeOrigin + performance.now();
 const nextTurn = () => new Promise((resolve) => setImmediate(resolve));
+
+/** Returns a function that finds the rightmost pixel that has changed since now. */
+function tipOn(screen: MemoryScreen): () => number {
+  const before = screen.row(y);
+  return () => {
+    const row = screen.row(y);
+    let x = rim;
+    const change = (part: number) => Math.abs(row[x * 4 + part]! - before[x * 4 + part]!);
+    while (x > left && change(0) + change(1) < leastChange) x -= 1;
+    return x;
+  };
+}
 
 class Pen {
   readonly #page: Page;
@@ -103,15 +144,7 @@ class Pen {
 
   /** Draws a horizontal line; returns the latency of each of its points. */
   async draw(screen: MemoryScreen): Promise<number[]> {
-    const before = screen.row(y);
-    /** The rightmost pixel that has changed. */
-    const tip = () => {
-      const row = screen.row(y);
-      let x = rim;
-      const change = (part: number) => Math.abs(row[x * 4 + part]! - before[x * 4 + part]!);
-      while (x > left && change(0) + change(1) < leastChange) x -= 1;
-      return x;
-    };
+    const tip = tipOn(screen);
     const tips: Point[] = [];
     const watchUntil = async (end: number) => {
       while (now() < end) {
@@ -140,6 +173,18 @@ class Pen {
       const shown = x >= left && tips.find(([, paint]) => paint >= x + reach);
       return shown ? [shown[0] - time] : [];
     });
+  }
+
+  /** Draws a short line; returns the time until it appears. */
+  async drawFirst(screen: MemoryScreen): Promise<number> {
+    const tip = tipOn(screen);
+    const start = now();
+    await this.#send('mousePressed', left);
+    for (let x = left; x < left + 40; x += pointDistance) void this.#send('mouseMoved', x);
+    while (tip() === left) await nextTurn();
+    const delay = now() - start;
+    await this.#send('mouseReleased', left + 40, false);
+    return delay;
   }
 
   async #send(
