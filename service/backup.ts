@@ -36,6 +36,8 @@ async function copy(store: Store, database: string): Promise<void> {
     } finally {
       store.get('pragma wal_autocheckpoint = 1000');
     }
+    // Left behind if the service was killed during the check below.
+    await rm(`${partial}.lock`, { recursive: true, force: true });
     // A damaged database must not replace a good copy.
     const sqlite = createRequire(import.meta.url).resolve('node-sqlite3-wasm');
     const check = new Worker(checkCopy, { eval: true, execArgv: [], workerData: { sqlite, partial } });

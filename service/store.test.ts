@@ -86,7 +86,8 @@ test.each([
     }
   };
   const { id } = open(({ users }) => users.create('小林'));
-  // The second start finds something to copy.
+  // The second start finds something to copy, although an earlier attempt was killed.
+  mkdirSync(`${database}.copy.partial.lock`);
   const second = openService(dataFolder);
   await expect.poll(() => existsSync(`${database}.copy`)).toBe(true);
   second.close();
