@@ -83,7 +83,8 @@ export const search: Family = (service, { guests }) => {
   const { store, sessions, every } = service;
   store.migrate('search');
   every(200, () => doSome(() => indexNextWork(store)));
-  every(200, () => doSome(() => indexNextTag(store)));
+  // Together, since most of the work is done when a transaction ends.
+  every(200, () => store.transaction(() => doSome(() => indexNextTag(store))));
 
   /** A full-text query for matches in this column, but not in earlier ones. */
   const matchIn = ({ columns }: Kind, column: number, match: string) => {
@@ -217,18 +218,16 @@ function indexNextTag(store: Store): boolean {
     'select tag_id from tags_to_index order by tag_id desc limit 1',
   );
   if (!next) return false;
-  store.transaction(() => {
-    store.run('delete from tags_search where rowid = ?', next.tag_id);
-    store.run(
-      `delete from tags
-       where id = ? and is_trending = 0 and not exists (select 1 from work_tags where tag_id = tags.id)`,
-      next.tag_id,
-    );
-    store.run(
-      `insert into tags_search (rowid, name) select id, search_tokens(name) from tags where id = ? and ${openTags}`,
-      next.tag_id,
-    );
-    store.run('delete from tags_to_index where tag_id = ?', next.tag_id);
-  });
+  store.run('delete from tags_search where rowid = ?', next.tag_id);
+  store.run(
+    `delete from tags
+     where id = ? and is_trending = 0 and not exists (select 1 from work_tags where tag_id = tags.id)`,
+    next.tag_id,
+  );
+  store.run(
+    `insert into tags_search (rowid, name) select id, search_tokens(name) from tags where id = ? and ${openTags}`,
+    next.tag_id,
+  );
+  store.run('delete from tags_to_index where tag_id = ?', next.tag_id);
   return true;
 }
