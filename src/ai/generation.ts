@@ -94,9 +94,14 @@ const taskKeyOf = (canvasId: string) => keyOf(canvasId, 'ai_running_task');
 /** Held during a run, so that another tab doesn't finish it, too. */
 const runLockOf = (canvasId: string) => `ai run ${canvasId}`;
 
+async function findTask(canvasId: string): Promise<Task | undefined> {
+  const stored = await layerBox.get(taskKeyOf(canvasId));
+  return v.is(taskSchema, stored) && Date.now() - stored.startedAt <= resumeTimeoutMs ? stored : undefined;
+}
+
 /** Whether the canvas is still to get a picture, now or when it is opened again. */
 export const hasUnfinishedRun = async (canvasId: string): Promise<boolean> =>
-  (await layerBox.get(taskKeyOf(canvasId))) !== undefined;
+  (await findTask(canvasId)) !== undefined;
 
 const aborted = new Error('The person has ended the run');
 
@@ -175,11 +180,12 @@ class GenerationController extends Controller<Generation> {
 
   async #resume(): Promise<string | undefined> {
     const { ref } = this;
-    const stored = await layerBox.get(taskKeyOf(this.#canvasId)).catch(() => undefined);
+    const stored = await findTask(this.#canvasId).catch(() => undefined);
     if (!ref.isCurrent || this.isBusy) return undefined;
-    if (stored === undefined) await container.controller(aiHistoryProvider(this.#canvasId)).load();
-    if (!v.is(taskSchema, stored)) return undefined;
-    if (Date.now() - stored.startedAt > resumeTimeoutMs) return undefined;
+    if (!stored) {
+      await container.controller(aiHistoryProvider(this.#canvasId)).load();
+      return undefined;
+    }
     const workflow = { id: stored.workflowId, taskType: taskTypes.normalDrawing } as const;
     const request = {
       workflow,

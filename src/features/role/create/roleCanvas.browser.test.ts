@@ -80,8 +80,18 @@ test('a picture applied on a role canvas is stored in the draft of the role, eve
   expect(back).toEqual([[id, { roleId: undefined, draftId: 'bell' }]]);
 });
 
+const noteRun = (id: string, startedAt: number) =>
+  layerBox.put(keyOf(id, 'ai_running_task'), {
+    taskId: '',
+    workflowId: '',
+    prompt: '',
+    liesOverDrawing: false,
+    startedAt,
+    size: { width: 1, height: 1 },
+  });
+
 test.each([
-  ['while the AI is at work', (id: string) => layerBox.put(keyOf(id, 'ai_running_task'), { taskId: '' })],
+  ['while the AI is at work', (id: string) => noteRun(id, Date.now())],
   ['with another prompt', (id: string) => layerBox.put(aiKeyOf(id, 'workflowPromptMap'), { any: '撑伞' })],
   ['with another reference', (id: string) => layerBox.put(aiKeyOf(id, 'referenceImages'), [{ id: 'new' }])],
 ])('a canvas that is left %s stays', async (_, change) => {
@@ -119,6 +129,8 @@ test('a canvas that can’t be prepared leaves nothing behind; an untouched one 
   await discardIfUntouched(id);
   expect(await CanvasStorage.findCanvasById(id)).toBeDefined();
   await release!();
+  // The service no longer has its picture.
+  await noteRun(id, Date.now() - 3_600_000);
   expect(await discardIfUntouched(id)).toBe(false);
   expect(await CanvasStorage.getCanvasListAsync()).toEqual([]);
   expect(RoleCocreateSessionRepository.sessionForCanvas(id)).toBeUndefined();
