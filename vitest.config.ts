@@ -23,6 +23,7 @@ export default defineConfig({
           environment: 'node',
           // A busy machine needs long for what takes a moment elsewhere.
           testTimeout: 90_000,
+          expect: { poll: { timeout: 30_000 } },
           include: [`${folders}/*.test.ts`],
           exclude: ['**/*.browser.test.ts'],
         },
