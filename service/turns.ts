@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http';
+import { setImmediate as nextRound } from 'node:timers/promises';
 import type { HttpBindings } from '@hono/node-server';
 import type { Context, MiddlewareHandler } from 'hono';
 import { addressOf } from './account/sender.ts';
@@ -35,6 +36,7 @@ export class Turns {
   readonly #senders = new Map<string, Sender>();
   #isTaken = false;
   #rest: NodeJS.Timeout | undefined;
+  #lastRefusal: Promise<unknown> = Promise.resolve();
 
   constructor(sessions: Sessions) {
     this.#sessions = sessions;
@@ -47,7 +49,12 @@ export class Turns {
     if (!incoming || !outgoing) return next();
     const key = this.#keyOf(context);
     const sender = this.#senders.get(key) ?? { requests: new Set(), waiting: [], readyAt: 0 };
-    if (sender.requests.size >= maxRequests) throw tooMany();
+    if (sender.requests.size >= maxRequests) {
+      // Even refusing thousands takes long, so only one is refused in each round.
+      this.#lastRefusal = this.#lastRefusal.then(() => nextRound());
+      await this.#lastRefusal;
+      throw tooMany();
+    }
     this.#senders.set(key, sender);
     sender.requests.add(outgoing);
     const { socket } = incoming;

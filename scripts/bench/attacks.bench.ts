@@ -1,4 +1,3 @@
-import { setMaxListeners } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
@@ -43,19 +42,18 @@ async function publish(author: TestDevice, work: object): Promise<number> {
   return ((await author.call('/community/works/publish', work)) as { readonly id: number }).id;
 }
 
-/** Sends requests on as many new connections. Without the end of the body, or reading the answer, they stay open. */
-async function sendAndWait(sender: TestDevice, count: number, path: string, unfinishedBody?: string) {
+/** Sends requests on new connections, and disconnects without having read the answers. Bodies may lack their end. */
+async function flood(sender: TestDevice, count: number, path: string, body = '', missingBytes = 0) {
+  const headers = {
+    'X-Device-Id': sender.deviceId,
+    Authorization: `Bearer ${sender.tokens?.accessToken}`,
+    'Content-Length': Buffer.byteLength(body) + missingBytes,
+  };
   const requests = Array.from({ length: count }, () => {
-    const headers = {
-      'X-Device-Id': sender.deviceId,
-      Authorization: `Bearer ${sender.tokens?.accessToken}`,
-      ...(unfinishedBody && { 'Content-Length': unfinishedBody.length + 1 }),
-    };
-    const method = unfinishedBody ? 'POST' : 'GET';
+    const method = body ? 'POST' : 'GET';
     const sent = request(`${sender.origin}/api/v1${path}`, { agent: false, method, headers });
-    sent.on('error', () => {});
-    if (unfinishedBody) sent.write(unfinishedBody);
-    else sent.end();
+    sent.on('error', () => {}).write(body);
+    if (missingBytes === 0) sent.end();
     return sent;
   });
   await setTimeout(10_000);
@@ -65,7 +63,7 @@ async function sendAndWait(sender: TestDevice, count: number, path: string, unfi
 type Attack = (attacker: TestDevice, guest: TestDevice) => Promise<unknown>;
 
 /** Each has an account of its own. */
-export const attacks: Readonly<Record<string, Attack>> = {
+const attacks: Readonly<Record<string, Attack>> = {
   'nobody attacks': () => setTimeout(2000),
   'posts name one picture 200 times, and their sender disconnects': async (attacker) => {
     const picture = await upload(attacker);
@@ -75,18 +73,8 @@ export const attacks: Readonly<Record<string, Attack>> = {
       id,
       imageUrl: picture,
     }));
-    const leaving = new AbortController();
-    setMaxListeners(0, leaving.signal);
-    const headers = {
-      'X-Device-Id': attacker.deviceId,
-      Authorization: `Bearer ${attacker.tokens!.accessToken}`,
-    };
-    const body = JSON.stringify(workOf(picture, '', { contentBlocks, tags: [] }));
-    const url = `${attacker.origin}/api/v1/community/works/publish`;
-    const sent = atOnce(2000, () => fetch(url, { method: 'POST', headers, body, signal: leaving.signal }));
-    await Promise.race([sent.catch(() => {}), setTimeout(5000)]);
-    leaving.abort();
-    await setTimeout(5000);
+    const post = workOf(picture, '', { contentBlocks, tags: [] });
+    await flood(attacker, 2000, '/community/works/publish', JSON.stringify(post));
   },
   'somebody stores 96 MB, and deletes pictures of comments and roles': async (attacker) => {
     const picture = await upload(attacker);
@@ -124,10 +112,10 @@ export const attacks: Readonly<Record<string, Attack>> = {
       await publish(attacker, workOf(picture, '\u0001'.repeat(19_900)));
     const { id } = (await attacker.call('/users/me')) as { readonly id: number };
     await atOnce(50, () => attacker.ask(`/community/users/${id}/works?limit=50`));
-    await sendAndWait(attacker, 300, `/community/users/${id}/works?limit=50`);
+    await flood(attacker, 300, `/community/users/${id}/works?limit=50`);
   },
   'a guest sends 3,000 requests, but not their ends': (_, guest) =>
-    sendAndWait(guest, 3000, '/community/works/publish', ' '.repeat(250_000)),
+    flood(guest, 3000, '/community/works/publish', ' '.repeat(250_000), 1),
   'long works with 100 tags are published, changed and deleted': async (attacker) => {
     const picture = await upload(attacker);
     for (let count = 0; count < 10; count += 1) {
@@ -153,7 +141,7 @@ export const attacks: Readonly<Record<string, Attack>> = {
 const hostilePictures = [90, 90, 90, 20_000, 20_000].map(slowJpeg);
 
 /** Reads the feed again and again, in a thread that the attacks don't slow down. */
-export const readFeed = `
+const readFeed = `
   const { parentPort, workerData: [url, headers] } = require('node:worker_threads');
   (async () => {
     for (;;) {
