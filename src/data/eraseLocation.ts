@@ -103,7 +103,7 @@ export function* chunksOf(png: Bytes): Generator<Chunk> {
 export const textChunks = ['tEXt', 'zTXt', 'iTXt'];
 
 function chunkWithoutLocation({ name, chunk }: Chunk): Bytes {
-  if (textChunks.includes(name)) return labelIn(chunk) ?? new Uint8Array();
+  if (textChunks.includes(name)) return labelIn(name, chunk) ?? new Uint8Array();
   if (name !== 'eXIf') return chunk;
   const exif = chunk.slice(8, -4);
   eraseGpsData(exif);
@@ -114,10 +114,13 @@ const xmpKeyword = 'XML:com.adobe.xmp\0';
 /** Without a limit, a small file could fill the memory. */
 const maxXmpBytes = 1024 ** 2;
 
-function xmpOf(chunk: Uint8Array): Bytes | undefined {
-  // XMP has neither a language nor a translated keyword.
-  const text = chunk.slice(xmpKeyword.length + 4);
-  if (chunk[xmpKeyword.length] === 0) return text;
+/** Where the text begins after the keyword. XMP has neither a language nor a translated keyword. */
+const textStarts: Readonly<Record<string, number>> = { tEXt: 0, zTXt: 1, iTXt: 4 };
+
+function xmpOf(name: string, content: Uint8Array): Bytes | undefined {
+  const text = content.slice(xmpKeyword.length + textStarts[name]!);
+  const isCompressed = name === 'zTXt' || (name === 'iTXt' && content[xmpKeyword.length] !== 0);
+  if (!isCompressed) return text;
   try {
     return unzlibSync(text, { out: new Uint8Array(maxXmpBytes) });
   } catch {
@@ -126,11 +129,11 @@ function xmpOf(chunk: Uint8Array): Bytes | undefined {
 }
 
 /** What stays of a text chunk. */
-function labelIn(chunk: Bytes): Bytes | undefined {
+function labelIn(name: string, chunk: Bytes): Bytes | undefined {
   const content = chunk.subarray(8, -4);
   const text = latin1.decode(content);
   if (!text.startsWith(xmpKeyword)) return isLabel(text) ? chunk : undefined;
-  const xmp = xmpOf(content);
+  const xmp = xmpOf(name, content);
   if (!xmp || !isLabel(latin1.decode(xmp))) return undefined;
   eraseText(xmp);
   return pngChunk('iTXt', joinBytes([new TextEncoder().encode(`${xmpKeyword}\0\0\0\0`), xmp]));

@@ -98,14 +98,15 @@ test.each([
   ['a program’s own text', 'tEXt', latin1('exif:GPSLatitude\x0031/1, 13/1')],
   ['a compressed text', 'zTXt', joinBytes([latin1('Raw profile type exif\0\0'), zlibSync(latin1('4d4d'))])],
   ['compressed XMP', 'iTXt', packedXmp],
+  ['XMP of another program', 'zTXt', joinBytes([latin1('XML:com.adobe.xmp\0\0'), zlibSync(latin1(xmp))])],
   ['plain XMP', 'iTXt', latin1(`XML:com.adobe.xmp\0\0\0\0\0${xmp}`)],
-])('a PNG that says in %s where it was made keeps only its AI label', async (_, name, text) => {
+])('a PNG that says in %s where it was made keeps only its AI label', async (kind, name, text) => {
   const plain = new Uint8Array(await (await draw(60, 40, 40, 'image/png')).arrayBuffer());
   const place = pngChunk(name, text);
   const sent = await prepareForUpload(new Blob([plain.slice(0, 33), place, plain.slice(33)]));
   const content = await textOf(sent);
   expect(content).not.toMatch(/31\/1|Raw profile|31,13|121,28|Shanghai/);
-  expect(content.includes('<TC260:AIGC>{"Label":"1"}</TC260:AIGC>')).toBe(name === 'iTXt');
+  expect(content.includes('<TC260:AIGC>{"Label":"1"}</TC260:AIGC>')).toBe(kind.includes('XMP'));
   expect(isIntactPng(new Uint8Array(await sent.arrayBuffer()))).toBe(true);
 });
 
