@@ -97,7 +97,8 @@ function hideMissingPictures(): void {
     const follow = ({ target }: Event) => {
       if (target instanceof HTMLImageElement) target.style.visibility = type === 'error' ? 'hidden' : '';
     };
-    addEventListener(type, follow, { capture: true });
+    // The window doesn't get the `load` events of pictures.
+    document.addEventListener(type, follow, { capture: true });
   }
 }
 
