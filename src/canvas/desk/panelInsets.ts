@@ -63,7 +63,7 @@ export function useSidePanelInset(
       page.style.setProperty('--side', `${width}px`);
       page.style.setProperty('--beside', `${left}px`);
       page.style.setProperty('--above', `${top}px`);
-      side.dataset.above = String(top > 0);
+      page.dataset.above = String(top > 0);
       return width;
     };
     // The document must be in its place before people see the tools and begin to draw.
