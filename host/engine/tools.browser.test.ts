@@ -342,6 +342,25 @@ function softLines(...centers: readonly number[]): Uint8Array<ArrayBuffer> {
   return writePng({ ...documentSize, data: new Uint8ClampedArray(words.buffer) });
 }
 
+test('a colour stops at pale details, even if darker lines on a lower layer enclose them', async () => {
+  const { document, fill, layers } = engine.engine.tools;
+  const frame = Uint32Array.from({ length: 200 * 100 }, (_, i) => {
+    const [x, y] = [i % 200, Math.floor(i / 200)];
+    return Math.min(x, y, 199 - x, 99 - y) < 4 ? 0xff000000 : 0;
+  });
+  const data = new Uint8ClampedArray(frame.buffer);
+  await layers.createLayerWithImage(writePng({ ...documentSize, data }));
+  await layers.setLayerOpacity(await layers.createLayerWithImage(softLines(100)), 0.6);
+  await layers.createLayer();
+  await fill.drop(50, 50, [250, 0, 0]);
+  const picture = readPng(await document.workImage(200, 100))!.data;
+  const colorAt = (x: number) => [...picture.subarray((50 * 200 + x) * 4, (50 * 200 + x) * 4 + 3)];
+  expect([50, 150].map(colorAt)).toEqual([
+    [250, 0, 0],
+    [255, 255, 255],
+  ]);
+});
+
 test('a dropped colour counts at once, whatever follows', async () => {
   const { document, fill, layers } = engine.engine.tools;
   await layers.createLayerWithImage(softLines(100));
