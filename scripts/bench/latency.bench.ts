@@ -24,8 +24,8 @@ type Point = readonly [time: number, x: number];
  * machine.
  */
 export default async function measureLatency() {
-  const served = await servePage('drawing.page.tsx');
   const screen = await MemoryScreen.start(1180, 820);
+  const served = await servePage('drawing.page.tsx');
   try {
     return {
       ...(await measure(served.url, screen, 'host')),
