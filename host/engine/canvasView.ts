@@ -32,6 +32,8 @@ export class CanvasView {
     this.#listener = listener;
     this.#container = this.#makeContainer();
     this.#resizes = new ResizeObserver(() => {
+      // The page has closed. Drawing on a removed canvas can block the worker for seconds.
+      if (!element.isConnected) return;
       this.#workers.tell('view', 'resize', this.frame);
       this.#listener.resized();
     });
