@@ -35,7 +35,8 @@ export function CanvasArea({ engine, request, drawing }: CanvasAreaProps) {
   useEffect(() => {
     if (!drawing) return undefined;
     return engine.onEvent(({ type }) => {
-      if (type === 'presented') setIsPresented(true);
+      // The browser may show the worker's frame later than the page's next one. Between them, the picture would flash.
+      if (type === 'presented') setTimeout(() => setIsPresented(true), 100);
     });
   }, [engine, drawing]);
 
