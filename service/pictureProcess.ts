@@ -59,7 +59,7 @@ const jobs = {
     return true;
   },
 
-  /** Writes a copy that is at most this wide; an empty one if the original is no larger and takes fewer bytes. */
+  /** Writes a copy that is at most this wide; an empty one if the original is hardly larger and takes fewer bytes. */
   async copy({
     file,
     width,
@@ -108,17 +108,18 @@ const shownSize = ({ format, width, height, autoOrient }: Metadata) =>
 
 async function copyOf(file: string, width: number): Promise<Uint8Array> {
   const { size } = await stat(file);
-  const { picture, isSmaller } = await resized(file, width);
+  const { picture, isMuchSmaller } = await resized(file, width);
   for (const quality of qualities) {
     const copy = await picture.clone().webp({ quality }).toBuffer();
     if (copy.length <= size) return copy;
-    if (!isSmaller) return new Uint8Array();
+    // Pixel art, for example, which would be blurred below.
+    if (!isMuchSmaller) return new Uint8Array();
   }
   // Only for pictures made to waste space. Their originals can be too large for a phone's memory.
   return copyOf(file, Math.floor(width / 2));
 }
 
-async function resized(file: string, width: number): Promise<{ picture: Sharp; isSmaller: boolean }> {
+async function resized(file: string, width: number): Promise<{ picture: Sharp; isMuchSmaller: boolean }> {
   const metadata = await sharp(file, pictureLimits).metadata();
   const { width: frameWidth, height: frameHeight, pages = 1, format } = metadata;
   const animated = Math.max(frameWidth * frameHeight, minFramePixels) * pages <= maxAnimationPixels;
@@ -128,7 +129,7 @@ async function resized(file: string, width: number): Promise<{ picture: Sharp; i
   const shown = shownSize(metadata);
   return {
     picture: turned.resize({ width, height: maxWebpSide, fit: 'inside', withoutEnlargement: true }),
-    isSmaller: shown.width > width || shown.height > maxWebpSide,
+    isMuchSmaller: shown.width > 2 * width || shown.height > maxWebpSide,
   };
 }
 

@@ -164,12 +164,14 @@ describe('uploads', () => {
         },
       });
     const tile = await noise(30).png().toBuffer();
-    const tiled = noise(2000).composite([{ input: tile, tile: true }]);
+    const tiled = noise(2500).composite([{ input: tile, tile: true }]);
+    const pixelArt = noise(256).resize(1280, 1280, { kernel: 'nearest' });
     const pictures = {
       // A small file that was made to waste space.
-      png: [await tiled.png({ compressionLevel: 9 }).toBuffer(), 'image/webp', 600],
-      // This one isn't wider than the copy would be, so it is served itself.
+      png: [await tiled.png({ palette: true }).toBuffer(), 'image/webp', 600],
+      // These are hardly wider than the copy would be, so they are served themselves.
       jpeg: [await noise(600).jpeg({ quality: 10 }).toBuffer(), 'image/jpeg', 600],
+      webp: [await pixelArt.webp({ lossless: true }).toBuffer(), 'image/webp', 1280],
     } as const;
     for (const [format, [sent, type, width]] of Object.entries(pictures)) {
       const { uploadUrl, fileUrl } = await ticketFor(`image/${format}`);
