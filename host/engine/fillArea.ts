@@ -1,12 +1,13 @@
 import type { Rgb } from '../../src/core/color.ts';
 import { layerBlends } from '../../src/core/pixels/blend.ts';
 import { Compositor } from '../../src/core/pixels/compositor.ts';
-import type { Rect } from '../../src/core/pixels/geometry.ts';
+import { unite, type Rect, type Size } from '../../src/core/pixels/geometry.ts';
 import { plainLook, type Layer, type Stack } from '../../src/core/pixels/stack.ts';
-import { Surface } from '../../src/core/pixels/surface.ts';
+import { paintIn, Surface } from '../../src/core/pixels/surface.ts';
 import type { EngineDocument } from './engineDocument.ts';
-import { darknessAt, findArea, reach, type Edges } from './fill.ts';
-import { selectionBounds, type Selection } from './selection.ts';
+import { findArea, reach, type Edges } from './fill.ts';
+import type { Selection } from './selection.ts';
+import { withoutSketches } from './sketches.ts';
 
 export interface FillOptions {
   readonly color: Rgb;
@@ -45,13 +46,13 @@ export function findFillArea(
   }
 
   const { background, layers } = doc.stack;
-  const inked = withoutSketches(layers, layer);
+  const inked = withoutSketches(layers, layer, left, top);
   if (seesAll) {
-    const hasSketches = inked.some((other, i) => other !== layers[i]);
+    const sketches = layers.filter((other, i) => other !== inked[i]);
     const stack = { background, layers: inked };
-    const seen = hasSketches ? compose(stack, surface.whole) : doc.display.picture();
+    const seen = composeAgain(doc.display.picture(), stack, sketches);
     const area = findArea(seen, left, top, tolerance);
-    return { area, edges: edgesOf(place, seen, backdropOf(layer, stack, seen, around(area))) };
+    return { area, edges: edgesOf(place, seen, backdropOf(layer, stack, seen, partsAround(area, place))) };
   }
   // Only layers that are transparent in the area itself count.
   const isLines = (other: Layer) =>
@@ -59,8 +60,9 @@ export function findFillArea(
   const lines = inked.filter((other) => other === layer || isLines(other));
   const area = findArea(surface, left, top, tolerance, paintedPlaces(lines, layer, tolerance));
   const stack = { background: { ...background, isHidden: true }, layers: lines };
-  const seen = lines.length > 1 ? compose(stack, around(area)) : surface;
-  return { area, edges: edgesOf(place, seen, backdropOf(layer, stack, seen, around(area))) };
+  const parts = partsAround(area, place);
+  const seen = lines.length > 1 ? compose(stack, parts) : surface;
+  return { area, edges: edgesOf(place, seen, backdropOf(layer, stack, seen, parts)) };
 }
 
 const edgesOf = (place: number, seen: Surface, backdrop: Surface): Edges => ({
@@ -72,123 +74,62 @@ const edgesOf = (place: number, seen: Surface, backdrop: Surface): Edges => ({
 
 const isSeen = ({ isHidden, surface }: Layer) => !isHidden && surface.bounds() !== undefined;
 
-/** The area with its soft edges. */
-function around(area: Selection): Rect {
-  const { left, top, width, height } = selectionBounds(area)!;
-  return { left: left - reach, top: top - reach, width: width + 2 * reach, height: height + 2 * reach };
+/** The document in small squares, to blend only those that are needed. */
+function squaresOf({ width, height }: Size): Rect[] {
+  const side = 64;
+  const columns = Math.ceil(width / side);
+  return Array.from({ length: columns * Math.ceil(height / side) }, (_, i) => {
+    const [left, top] = [(i % columns) * side, Math.floor(i / columns) * side];
+    return { left, top, width: Math.min(side, width - left), height: Math.min(side, height - top) };
+  });
+}
+
+/** The squares with the area's soft edges, and the one where it begins. */
+function partsAround(area: Selection, place: number): Rect[] {
+  const { width, height, values } = area;
+  const [x, y] = [place % width, Math.floor(place / width)];
+  return squaresOf(area).filter((square) => {
+    const [left, top] = [Math.max(0, square.left - reach), Math.max(0, square.top - reach)];
+    const right = Math.min(width, square.left + square.width + reach);
+    const bottom = Math.min(height, square.top + square.height + reach);
+    if (x >= left && x < right && y >= top && y < bottom) return true;
+    const first = values[top * width + left];
+    for (let row = top; row < bottom; row += 1) {
+      for (let i = row * width + left; i < row * width + right; i += 1) if (values[i] !== first) return true;
+    }
+    return false;
+  });
 }
 
 /**
  * Colour continues under the lines of higher layers. It covers those of lower ones, but should look as if it were
  * below.
  */
-function backdropOf(layer: Layer, stack: Stack, seen: Surface, rect: Rect): Surface {
+function backdropOf(layer: Layer, stack: Stack, seen: Surface, parts: readonly Rect[]): Surface {
   const index = stack.layers.indexOf(layer);
   const below = stack.layers.slice(0, index);
   if (layer.blend !== layerBlends.normal || layer.isAlphaLocked || !below.some(isSeen)) return layer.surface;
   if (stack.layers.slice(index + 1).some(isSeen))
-    return compose({ ...stack, layers: [...below, { ...layer, ...plainLook }] }, rect);
+    return compose({ ...stack, layers: [...below, { ...layer, ...plainLook }] }, parts);
   // The picture itself changes with the preview.
   const backdrop = new Surface(seen.width, seen.height);
-  backdrop.copy(seen, rect);
+  for (const part of parts) backdrop.copy(seen, part);
   return backdrop;
 }
-
-/**
- * Fills ignore sketches. These are faint layers, if there are stronger ones, and layers that were drawn over in ink. Of
- * the latter, the parts that close gaps in the ink still count.
- */
-function withoutSketches(layers: readonly Layer[], own: Layer): readonly Layer[] {
-  const isFaint = (layer: Layer) => layer !== own && layer.opacity < 0.5;
-  const hasOthers = layers.some((layer) => layer !== own && !isFaint(layer) && isSeen(layer));
-  return layers.map((layer, i) => {
-    if (layer === own || !isSeen(layer)) return layer;
-    const ink = layers.slice(i + 1).find((higher) => isSeen(higher) && retraces(higher, layer));
-    if (ink) return { ...layer, surface: gapsIn(ink.surface, layer.surface) };
-    return hasOthers && isFaint(layer) ? { ...layer, isHidden: true } : layer;
-  });
-}
-
-/** The parts of a sketch that connect two ends of ink lines. */
-function gapsIn({ words: ink }: Surface, sketch: Surface): Surface {
-  const { width, height, words } = sketch;
-  const gaps = new Surface(width, height);
-  const longest = Math.max(8, Math.ceil(Math.max(width, height) / 100));
-  /** For each pixel, a bit for each direction in which ink is close on both sides: across, down, and both diagonals. */
-  const between = new Uint8Array(width * height);
-  const steps = [1, width, width + 1, width - 1];
-  /** The last ink in each row, column and diagonal. */
-  const last = steps.map(() => new Int32Array(width + height).fill(-1));
-  for (let y = 0, i = 0; y < height; y += 1) {
-    for (let x = 0; x < width; x += 1, i += 1) {
-      if (ink[i]! >>> 24 <= 127) continue;
-      for (let way = 0; way < 4; way += 1) {
-        const row = way === 0 ? y : way === 1 ? x : way === 2 ? x - y + height : x + y;
-        const from = last[way]![row]!;
-        const step = steps[way]!;
-        last[way]![row] = i;
-        if (from < 0 || i - from > longest * step) continue;
-        for (let at = from + step; at < i; at += step) between[at]! |= 1 << way;
-      }
-    }
-  }
-  for (const tile of sketch.tilesIn(sketch.whole).filter((one) => !sketch.isBlank(one))) {
-    const rect = sketch.tileRect(tile);
-    for (let y = rect.top; y < rect.top + rect.height; y += 1) {
-      for (let x = rect.left, i = y * width + x; x < rect.left + rect.width; x += 1, i += 1) {
-        // Gaps have ink at their ends, but not at their sides.
-        const ways = between[i]!;
-        if (((ways ^ (ways >>> 1)) & 0b101) === 0 || darknessAt(sketch, x, y) < visible) continue;
-        gaps.words[i] = words[i]!;
-        gaps.touch({ left: x, top: y, width: 1, height: 1 });
-      }
-    }
-  }
-  return gaps;
-}
-
-/** Whether most of a layer lies beside darker lines of a higher one. Looks at a few hundred places. */
-function retraces({ surface: lines, opacity }: Layer, sketch: Layer): boolean {
-  const { width, height } = lines;
-  const near = Math.max(3, Math.max(width, height) / 100);
-  const directions = Array.from({ length: 8 }, (_, turn) => (turn * Math.PI) / 4);
-  const isRetraced = (x: number, y: number, own: number) => {
-    const at = (angle: number, far: number) =>
-      darknessAt(lines, x + Math.cos(angle) * far, y + Math.sin(angle) * far);
-    // Unlike areas, lines have free space beside them.
-    if (directions.filter((angle) => at(angle, 3 * near) < visible).length <= 4) return false;
-    const isDarker = (angle: number) => {
-      for (let far = 0; far <= near; far += 2) if (at(angle, far) * opacity > 1.1 * own) return true;
-      return false;
-    };
-    return directions.some(isDarker);
-  };
-  let [painted, retraced] = [0, 0];
-  for (let n = 1; n < 40_000 && painted < 400; n += 1) {
-    // These steps spread the places evenly.
-    const [x, y] = [((n * 0.754_877_67) % 1) * width, ((n * 0.569_840_29) % 1) * height];
-    const own = darknessAt(sketch.surface, x, y) * sketch.opacity;
-    if (own < visible) continue;
-    painted += 1;
-    if (isRetraced(x, y, own)) retraced += 1;
-  }
-  return retraced > 0.6 * painted;
-}
-
-/** Lines are at least this dark. */
-const visible = 12;
 
 /** Returns 1 for each pixel where another layer has paint. */
 function paintedPlaces(lines: readonly Layer[], own: Layer, tolerance: number): Uint8Array<ArrayBuffer> {
   const { width, height } = own.surface;
   const limits = new Uint8Array(width * height);
   for (const { surface, opacity } of lines.filter((layer) => layer !== own)) {
+    const { words } = surface;
+    const least = tolerance / opacity;
     for (const tile of surface.tilesIn(surface.whole).filter((one) => !surface.isBlank(one))) {
       const rect = surface.tileRect(tile);
       for (let y = rect.top; y < rect.top + rect.height; y += 1) {
         const end = y * width + rect.left + rect.width;
         for (let i = end - rect.width; i < end; i += 1) {
-          if ((surface.words[i]! >>> 24) * opacity > tolerance) limits[i] = 1;
+          if (words[i]! >>> 24 > least) limits[i] = 1;
         }
       }
     }
@@ -196,9 +137,22 @@ function paintedPlaces(lines: readonly Layer[], own: Layer, tolerance: number): 
   return limits;
 }
 
-function compose(stack: Stack, rect: Rect): Surface {
+/** The picture after some layers have changed. Blends only the parts where these have paint. */
+function composeAgain(picture: Surface, stack: Stack, changed: readonly Layer[]): Surface {
+  if (changed.length === 0) return picture;
+  const compositor = new Compositor(picture.width, picture.height);
+  compositor.picture.copy(picture, picture.whole);
+  for (const square of squaresOf(picture)) {
+    const painted = changed.map(({ surface }) => paintIn(surface, square));
+    const part = painted.reduce<Rect | undefined>((all, one) => unite(all, one), undefined);
+    if (part) compositor.compose(stack, 0, part);
+  }
+  return compositor.picture;
+}
+
+function compose(stack: Stack, parts: readonly Rect[]): Surface {
   const { width, height } = stack.layers[0]!.surface;
   const compositor = new Compositor(width, height);
-  compositor.compose(stack, 0, rect);
+  for (const part of parts) compositor.compose(stack, 0, part);
   return compositor.picture;
 }

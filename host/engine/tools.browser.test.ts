@@ -433,28 +433,29 @@ test('a fill looks the same above soft lines as below them, and ignores a sketch
   expect(difference(below!, aboveTwice)).toBeLessThan(4);
 });
 
-test('a fill runs across a sketch that was drawn over in ink, but not through gaps that the sketch closes', async () => {
+test('a fill runs across a sketch that was drawn over in ink, but stops at the parts that were not', async () => {
   const { document, fill, layers } = engine.engine.tools;
   const drawn = readPng(softLines(40, 100))!;
-  for (let y = 40; y < 100; y += 1) drawn.data.fill(0, y * 800, y * 800 + 240);
+  for (let y = 20; y < 80; y += 1)
+    for (let x = 130; x < 180; x += 1)
+      if (y < 24 || y >= 76 || x < 134 || x >= 176) drawn.data[(y * 200 + x) * 4 + 3] = 255;
   const sketch = await layers.createLayerWithImage(writePng(drawn));
   await layers.setLayerOpacity(sketch, 0.6);
-  const ink = readPng(softLines(100))!;
-  ink.data.fill(0, 46 * 800, 52 * 800);
-  await layers.createLayerWithImage(writePng(ink));
-  const flats = await layers.createLayer();
-  for (const color of [0, 200] as const) {
-    await fill.drop(20, 50, [250, color, 0]);
+  await layers.createLayerWithImage(softLines(100));
+  await layers.createLayer();
+  const [red, yellow, white] = ['250,0,0', '250,200,0', '255,255,255'];
+  const colors = async () => {
     const { data } = readPng(await document.workImage(200, 100))!;
-    const colorAt = (x: number) => [...data.subarray((20 * 200 + x) * 4, (20 * 200 + x) * 4 + 3)];
-    expect([20, 40, 90, 150].map(colorAt)).toEqual([
-      [250, color, 0],
-      [250, color, 0],
-      [250, color, 0],
-      [255, 255, 255],
-    ]);
-  }
-  expect(await paintOf(flats)).toMatchObject({ left: 0 });
+    return [20, 40, 90, 120, 155].map((x) =>
+      data.subarray((50 * 200 + x) * 4, (50 * 200 + x) * 4 + 3).join(),
+    );
+  };
+  await fill.drop(20, 50, [250, 0, 0]);
+  expect(await colors()).toEqual([red, red, red, white, white]);
+  await fill.drop(155, 50, [250, 200, 0]);
+  expect(await colors()).toEqual([red, red, red, white, yellow]);
+  await fill.drop(120, 50, [250, 0, 0]);
+  expect(await colors()).toEqual([red, red, red, red, yellow]);
 });
 
 test('a stroke keeps the selection that it started with', async () => {

@@ -51,6 +51,7 @@ export default async function measureEngine() {
       }
       await pen.strokes(180, 30);
       const remembered = await megabytesOf(page);
+      const drops = await call('dropColors');
       // Last, since its garbage would count as the document's memory.
       const frames = await call('frames');
 
@@ -65,6 +66,7 @@ export default async function measureEngine() {
         'from pen down to its frame': ms(median(downs)),
         'from undo to its frame': ms(median(undos)),
         'to select with the wand': ms(median(selections)),
+        'to find the area of a dropped colour, with 40 layers': ms(median(drops)),
         'between frames of a transform, median': ms(median(steps)),
         'between frames of a transform, 95th percentile': ms(steps[Math.floor(steps.length * 0.95)]),
         'to encode a full layer as PNG': ms(median(reads)),

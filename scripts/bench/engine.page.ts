@@ -106,6 +106,41 @@ const bench = {
     return times.slice(1).map((time, i) => time - times[i]!);
   },
 
+  /** Opens 40 layers with lines, colours and a sketch, and returns how long each dropped colour stops the engine. */
+  async dropColors(): Promise<number[]> {
+    await tools.document.create(side, side);
+    const canvas = new OffscreenCanvas(side, side);
+    const context = canvas.getContext('2d')!;
+    context.lineWidth = 8;
+    for (let layer = 0; layer < 39; layer += 1) {
+      context.clearRect(0, 0, side, side);
+      context.strokeStyle = layer === 0 ? 'rgb(40 40 40 / 0.4)' : 'rgb(20 20 40)';
+      context.fillStyle = `hsl(${layer * 47} 60% 60%)`;
+      for (let i = 0; i < 12; i += 1) {
+        const [x, y] = [(layer * 331 + i * 577) % 1650, (layer * 173 + i * 911) % 1650];
+        context.beginPath();
+        context.ellipse(200 + x, 200 + y, 150, 60 + 7 * i, layer, 0, 7);
+        if (layer % 2 === 0) context.stroke();
+        else context.fill();
+      }
+      const image = await (await canvas.convertToBlob()).arrayBuffer();
+      await tools.layers.createLayerWithImage(new Uint8Array(image));
+    }
+    await tools.layers.createLayer();
+    await tools.document.start();
+    const times: number[] = [];
+    for (let i = 0; i < 7; i += 1) {
+      const start = performance.now();
+      const drop = tools.fill.drop(30, 30, [200, 100, 50]);
+      // Answered as soon as the area is found.
+      await tools.document.snapshot();
+      times.push(performance.now() - start);
+      await drop;
+      await tools.document.undo();
+    }
+    return times;
+  },
+
   /** Times 8 dabs of 128 pixels on a middle layer, including the composition of all layers. */
   frames(): number[] {
     const layers = blends.map((blend, id) => {
