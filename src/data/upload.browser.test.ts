@@ -88,6 +88,17 @@ test('an uploaded photo loses its location but keeps its pixels and AI label', a
   expect(sent.endsWith(await textOf(plain.slice(2)))).toBe(true);
 });
 
+test('a large photo taken upright stays upright, also with an AI label in its EXIF data', async () => {
+  const plain = await draw(1500, 1200, 700, 'image/jpeg');
+  const turned = [77, 77, 0, 42, 0, 0, 0, 8, 0, 1, 1, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0, 0, 0, 0, 0];
+  const exif = joinBytes([latin1('Exif\0\0'), new Uint8Array(turned), latin1('{"AIGC":{"Label":"1"}}')]);
+  const start = new Uint8Array([0xff, 0xe1, 0, exif.length + 2]);
+  const sent = await prepareForUpload(new Blob([plain.slice(0, 2), start, exif, plain.slice(2)]));
+  const { width, height } = await createImageBitmap(sent);
+  expect([width, height]).toEqual([1200, 1500]);
+  expect(await textOf(sent)).toContain('{"AIGC":{"Label":"1"}}');
+});
+
 const xmp = `<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF><rdf:Description xmlns:exif='http://ns.adobe.com/exif/1.0/'
     exif:GPSLatitude='31,13.8N' photoshop:City="Shanghai"><exif:GPSLongitude> 121,28.4E</exif:GPSLongitude>
     <TC260:AIGC>{"Label":"1"}</TC260:AIGC></rdf:Description></rdf:RDF></x:xmpmeta>`;
