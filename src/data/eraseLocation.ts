@@ -2,8 +2,9 @@ import { unzlibSync } from 'fflate';
 import { joinBytes, pngChunk } from '../core/pixels/png.ts';
 
 /*
- * Erases the place where photos and videos were taken: coordinates and names. Pixels stay as they are, so nothing has to be
- * encoded again. Of all texts in a picture, only the AI label stays, since any other may name the place.
+ * Erases the place where photos and videos were taken: coordinates and names. Pixels stay as they are, so nothing has
+ * to be encoded again. Of all texts outside a picture's EXIF data, only the AI label stays, since any other may name the
+ * place.
  */
 
 type Bytes = Uint8Array<ArrayBuffer>;
