@@ -3,8 +3,7 @@ import { joinBytes, pngChunk } from '../core/pixels/png.ts';
 
 /*
  * Erases the place where photos and videos were taken: coordinates and names. Pixels stay as they are, so nothing has
- * to be encoded again. Of all texts outside a picture's EXIF data, only the AI label stays, since any other may name the
- * place.
+ * to be encoded again. Of all texts in a picture, only the AI label stays, since any other may name the place.
  */
 
 type Bytes = Uint8Array<ArrayBuffer>;
@@ -34,8 +33,9 @@ export function pictureWithoutLocation(picture: Bytes): Bytes {
   }
   for (const { kind, segment } of segmentsOf(picture)) {
     const content = segment.subarray(4);
-    const isExif = latin1.decode(content.subarray(0, 4)) === 'Exif';
-    if (textSegments.includes(kind) && !isExif) eraseText(content);
+    if (!textSegments.includes(kind)) continue;
+    if (latin1.decode(content.subarray(0, 4)) === 'Exif') eraseExif(content.subarray(6));
+    else eraseText(content);
   }
   eraseLocation(picture);
   return picture;
@@ -75,6 +75,20 @@ function eraseText(bytes: Bytes): void {
   }
 }
 
+/** In EXIF data, in either byte order. The value follows. */
+export const orientationEntries = ['\x01\x12\0\x03\0\0\0\x01', '\x12\x01\x03\0\x01\0\0\0'];
+
+/** Keeps only how the picture is turned. Data with an AI label stay. */
+function eraseExif(bytes: Bytes): void {
+  const text = latin1.decode(bytes);
+  if (isLabel(text)) return;
+  const at = Math.max(...orientationEntries.map((entry) => text.indexOf(entry)));
+  const orientation = at < 0 ? 1 : bytes[at + 8]! | bytes[at + 9]!;
+  const kept = [77, 77, 0, 42, 0, 0, 0, 8, 0, 1, 1, 0x12, 0, 3, 0, 0, 0, 1, 0, orientation];
+  bytes.fill(0);
+  if (bytes.length > kept.length) bytes.set(kept);
+}
+
 /** XMP, data for print, and comments. */
 const textSegments = [0xe1, 0xed, 0xfe];
 
@@ -107,6 +121,7 @@ function chunkWithoutLocation({ name, chunk }: Chunk): Bytes {
   if (textChunks.includes(name)) return labelIn(name, chunk) ?? new Uint8Array();
   if (name !== 'eXIf') return chunk;
   const exif = chunk.slice(8, -4);
+  eraseExif(exif);
   eraseGpsData(exif);
   return pngChunk(name, exif);
 }

@@ -4,6 +4,7 @@ import { answerTask } from '../core/task.ts';
 import {
   chunksOf,
   isLabel,
+  orientationEntries,
   pictureWithoutLocation,
   segmentsOf,
   textChunks,
@@ -76,15 +77,13 @@ const latin1 = new TextDecoder('latin1');
 const isForPrint = (bytes: Bytes) =>
   [...segmentsOf(bytes)].some(({ kind, segment }) => kind >= 0xc0 && kind <= 0xc2 && segment[9] === 4);
 
-/** In EXIF data, in either byte order. The value follows. A shrunk picture is already upright. */
-const orientationEntries = ['\x01\x12\0\x03\0\0\0\x01', '\x12\x01\x03\0\x01\0\0\0'];
-
 /** In a JPEG, the label is a segment before the image data. It goes after the first one, the JFIF header. */
 function jpegWithLabel(from: Bytes, to: Bytes): readonly Bytes[] | undefined {
   const labels = [...segmentsOf(from)].flatMap(({ kind, segment }) =>
     kind === 0xe1 && isLabel(latin1.decode(segment)) ? [segment] : [],
   );
   if (labels.length === 0 || to[0] !== 0xff) return undefined;
+  // A shrunk picture is already upright.
   for (const label of labels) {
     for (const entry of orientationEntries) {
       const at = latin1.decode(label).indexOf(entry);

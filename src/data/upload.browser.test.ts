@@ -71,7 +71,12 @@ function photoParts(): Uint8Array<ArrayBuffer> {
   const segment = (content: number[], kind = 0xe1) => [0xff, kind, 0, content.length + 2, ...content];
   const city = segment(text('Photoshop 3.0 Shanghai'), 0xed);
   const label = 'http://ns.adobe.com/xap/1.0/\0<TC260:AIGC>{"Label":"1"}</TC260:AIGC>';
-  return new Uint8Array([...segment([...text('Exif\0\0'), ...tiff]), ...city, ...segment(text(label))]);
+  const caption = text('Shanghai');
+  return new Uint8Array([
+    ...segment([...text('Exif\0\0'), ...tiff, ...caption]),
+    ...city,
+    ...segment(text(label)),
+  ]);
 }
 
 const textOf = async (file: Blob) => new TextDecoder('latin1').decode(await file.arrayBuffer());
@@ -88,15 +93,19 @@ test('an uploaded photo loses its location but keeps its pixels and AI label', a
   expect(sent.endsWith(await textOf(plain.slice(2)))).toBe(true);
 });
 
-test('a large photo taken upright stays upright, also with an AI label in its EXIF data', async () => {
-  const plain = await draw(1500, 1200, 700, 'image/jpeg');
-  const turned = [77, 77, 0, 42, 0, 0, 0, 8, 0, 1, 1, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0, 0, 0, 0, 0];
-  const exif = joinBytes([latin1('Exif\0\0'), new Uint8Array(turned), latin1('{"AIGC":{"Label":"1"}}')]);
+test.each([
+  ['small', 10, ''],
+  ['large', 700, ''],
+  ['large', 700, '{"AIGC":{"Label":"1"}}'],
+])('a %s photo taken upright stays upright', async (_, noisyRows, label) => {
+  const plain = await draw(1500, 1200, noisyRows, 'image/jpeg');
+  const turned = [73, 73, 42, 0, 8, 0, 0, 0, 1, 0, 0x12, 1, 3, 0, 1, 0, 0, 0, 6, 0, 0, 0, 0, 0, 0, 0];
+  const exif = joinBytes([latin1('Exif\0\0'), new Uint8Array(turned), latin1(label)]);
   const start = new Uint8Array([0xff, 0xe1, 0, exif.length + 2]);
   const sent = await prepareForUpload(new Blob([plain.slice(0, 2), start, exif, plain.slice(2)]));
   const { width, height } = await createImageBitmap(sent);
   expect([width, height]).toEqual([1200, 1500]);
-  expect(await textOf(sent)).toContain('{"AIGC":{"Label":"1"}}');
+  expect(await textOf(sent)).toContain(label);
 });
 
 const xmp = `<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF><rdf:Description xmlns:exif='http://ns.adobe.com/exif/1.0/'
