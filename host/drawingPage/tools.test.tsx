@@ -258,17 +258,25 @@ describe.each(places)('on the page of %s,', (place) => {
     await expect.poll(savedPlace).toEqual([0, 300]);
   });
 
-  test('a transform of a selected part never goes on with the whole layer after a look at another app', async () => {
-    await paint();
-    await engine.tools.selection.selectRectangle({ left: 100, top: 150, width: 100, height: 50 }, 'replace');
-    await button('变换').click();
-    await expect.element(button('完成')).toBeVisible();
-    await swipe(at(150, 175), at(150, 195));
-    await hide();
-    await expect.poll(async () => (await loadCanvasLayers(canvasId))!.layers[0]!.imageHeight).toBe(120);
-    await expect.element(button('完成')).not.toBeInTheDocument();
-    await leave();
-  });
+  test.each(['of a selected part', 'below an open panel'])(
+    'a transform %s has ended after a look at another app',
+    async (kind) => {
+      await paint();
+      const part = { left: 100, top: 150, width: 100, height: 50 };
+      const hasPanel = kind === 'below an open panel';
+      if (!hasPanel) await engine.tools.selection.selectRectangle(part, 'replace');
+      await button('变换').click();
+      await expect.element(button('完成')).toBeVisible();
+      await swipe(at(150, 175), at(150, 195));
+      if (hasPanel) await button('AI').click();
+      await hide();
+      await expect.poll(async () => (await loadCanvasLayers(canvasId))!.layers[0]!.offsetY).toBe(180);
+      await expect.element(button('完成')).not.toBeInTheDocument();
+      await expect.element(button('AI')).toHaveAttribute('aria-expanded', String(hasPanel));
+      if (hasPanel) await button('AI').click();
+      await leave();
+    },
+  );
 
   test('a picture from the album gets its own layer, can be moved at once, and is stored', async () => {
     const canvas = new OffscreenCanvas(60, 30);

@@ -7,6 +7,7 @@ import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import type { Drawing } from './drawing.ts';
+import { Panels } from './panels.ts';
 import { selectionOf } from './tools/selection.ts';
 import { transformOf } from './tools/transform.ts';
 
@@ -112,8 +113,10 @@ async function saveHidden(drawing: Drawing): Promise<void> {
   const { isChanged } = transform;
   const { hasSelection } = container.read(selectionOf(drawing));
   if (isChanged || toolbox.isBusy) await toolbox.finish();
-  // Most people only look at another app, and then go on. But a selected part has joined its layer.
-  if (isChanged && !hasSelection) await transform.begin();
+  // Most people only look at another app, and then go on. But a selected part has joined its layer now, and an open panel
+  // would close.
+  const goesOn = !hasSelection && !Panels.hasUnpinned(toolbox.state.panels);
+  if (isChanged && goesOn) await transform.begin();
   const saver = container.controller(drawing.saving);
   await saver.save('requestFlushFast');
   await saver.save();
