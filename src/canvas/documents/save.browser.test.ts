@@ -16,7 +16,7 @@ import { saveCheckpoint } from './save.ts';
 import { unfinishedWork } from './unfinished.ts';
 import type { SaveRequest } from './saveRequest.ts';
 import { backupFolderOf, CanvasBackupService } from './snapshots.ts';
-import { clearDevice, colorOf, onFullDevice, pictureFile } from './testCanvas.ts';
+import { clearDevice, colorOf, onFullDevice, pictureFile, spoilFile } from './testCanvas.ts';
 
 const size = { width: 64, height: 48 };
 let canvasId: string;
@@ -231,6 +231,22 @@ test('an unchanged canvas gets no new backup, and on a full device a new one rep
   expect(await listFolder(backupFolderOf(canvasId))).toHaveLength(2);
   const { value: newest } = await CanvasBackupService.read(canvasId).next();
   expect(await colorOf(newest!.layers[0]!.png!.path)).toBe('green');
+});
+
+test('a repair never brings back what was undone before the last backup', async () => {
+  const page = await Page.open();
+  const save = async (color: string) => {
+    page.paint(1, color, 5);
+    await page.save();
+  };
+  await save('red');
+  await CanvasBackupService.backUp(canvasId);
+  await save('blue');
+  await save('red');
+  await CanvasBackupService.backUp(canvasId);
+  await spoilFile(resolveStoredPath((await loadCanvasLayers(canvasId))!.layers[0]!.imagePath!));
+  await CanvasDocumentRestoreService.loadForNativeCanvas(canvasId, size, true);
+  expect(await shown()).toEqual(['red 5']);
 });
 
 test('a backup made while the clock was ahead doesn’t replace later ones', async () => {

@@ -6,6 +6,7 @@ import {
   isStorageFull,
   joinPath,
   listFolder,
+  readFile,
   readText,
   removeFile,
   sizeOnDisk,
@@ -186,7 +187,11 @@ async function commitSnapshot(canvasId: string): Promise<void> {
   const files = manifest.layers.flatMap(({ snapshotPng }, i) =>
     typeof snapshotPng === 'string' ? [{ from: pngs[i]!.path, name: snapshotPng }] : [],
   );
-  if (await hasSameContent(last, manifest, files)) return;
+  if (await hasSameContent(last, manifest, files)) {
+    // Updates its time: a repair takes the newest picture, which could be one of a change that was undone. If that fails,
+    // such as on a full device, no other backup has to go for it.
+    return writeFile(joinPath(last, manifestName), JSON.stringify(manifest)).catch(() => undefined);
+  }
   // Names decide which snapshots are kept. If the clock was ahead before, count on from the newest name.
   const time = Math.max(Date.now() * 1000, Number(/\d+$/.exec(last)?.[0] ?? 0) + 1);
   const folder = joinPath(backupFolderOf(canvasId), `snap_${time}`);
@@ -221,16 +226,16 @@ async function hasSameContent(
 }
 
 async function readSnapshot(folder: string): Promise<BackupSnapshot | undefined> {
-  const text = await readText(joinPath(folder, manifestName));
-  if (text === undefined) return undefined;
-  const manifest = asJsonMap(JSON.parse(text));
+  const file = await readFile(joinPath(folder, manifestName));
+  if (!file) return undefined;
+  const manifest = asJsonMap(JSON.parse(await file.text()));
   const maps = mapsIn(manifest?.layers);
   if (!manifest || maps.length === 0) return undefined;
   const background = asJsonMap(manifest.background);
   const { name, docWidth, docHeight } = manifest;
   return {
     name: typeof name === 'string' ? name : undefined,
-    time: Number(/\d+$/.exec(folder)?.[0] ?? 0) / 1000,
+    time: Math.max(Number(/\d+$/.exec(folder)?.[0] ?? 0) / 1000, file.lastModified),
     documentSize: documentSize({ width: Number(docWidth), height: Number(docHeight) }),
     background: background ? LayerInfo.fromJson(background) : LayerInfo.createBackground(),
     selectedLayerId: typeof manifest.selectedLayerId === 'string' ? manifest.selectedLayerId : undefined,
