@@ -2,8 +2,10 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import {
   fileExists,
   fileName,
+  folders,
   joinPath,
   listFolder,
+  readFile,
   resolveStoredPath,
   writeFile,
 } from '../../core/files.ts';
@@ -306,6 +308,21 @@ test('on a full device, a save takes the space of film frames before that of old
   const frames = (await listFolder(film)).map(({ path }) => fileName(path));
   expect(frames.toSorted()).toEqual(['0.jpg', '2.jpg', '4.jpg']);
   expect(await listFolder(backupFolderOf(canvasId))).toHaveLength(2);
+});
+
+test('on a full device, the preview gets its space, too, so that nobody sees or publishes an old one', async () => {
+  const page = await Page.open();
+  for (let i = 100; i < 260; i += 1) {
+    const film = archiveRootOf(i % 2 ? 'u7_1' : 'u7_2');
+    await writeFile(joinPath(film, 'frames', `${i}.jpg`), new Uint8Array(4000));
+  }
+  page.paint(1, 'red', 5);
+  const previewImagePath = joinPath(folders.temporary, 'preview.png');
+  const picture = await readFile(await pictureFile('red', 8, 6));
+  await writeFile(previewImagePath, new Blob([picture!, new Uint8Array(250_000)]));
+  const request = { ...(await page.request()), previewImagePath };
+  expect(await onFullDevice(() => saveCheckpoint(request))).toMatchObject({ saved: true });
+  expect(await colorOf(previewPathOf(canvasId))).toBe('red');
 });
 
 test('a save that can’t fit on a full device fails and says why, and deletes nothing', async () => {

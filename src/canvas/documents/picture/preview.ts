@@ -8,6 +8,7 @@ import { evictLocalImageFromCache } from '../../../ui/usePicture.ts';
 import { safeSegment } from '../../layers/layerImages.ts';
 import { previewSide } from '../../../core/drawing/engine.ts';
 import { CanvasStorage, type CanvasDocumentMeta } from '../canvasList.ts';
+import { withRoom } from '../room.ts';
 import { endWork } from '../unfinished.ts';
 import { CanvasCompositeService } from './composite.ts';
 
@@ -36,7 +37,10 @@ export const CanvasPreviews = {
   async store(canvasId: string, png: Uint8Array<ArrayBuffer>): Promise<string | undefined> {
     if (png.length === 0) return undefined;
     try {
-      await writePreview(canvasId, png);
+      await withRoom(
+        () => writePreview(canvasId, png),
+        async () => png.length,
+      );
       await CanvasStorage.updateCanvas(canvasId, {
         previewImagePath: storedPreviewPathOf(canvasId),
         previewUpdatedAt: new Date(),
