@@ -87,13 +87,16 @@ export const canvasInUseMessage = '该画布正在另一个页面中打开，请
 /** Shown when another tab has deleted the canvas. */
 export const canvasGoneMessage = '该画布已被删除';
 
+/** Another tab may just be leaving the canvas, or background work may be finishing. */
+export const lockTimeoutMs = 2000;
+
 /** Keeps other tabs from opening or changing a canvas; see `acquireLock`. */
 export const lockCanvas = (canvasId: string, patience?: number) =>
   acquireLock(`canvas ${canvasId}`, patience);
 
 /** Deletes a canvas with all its files. Once nobody else can change it, `mustStay` decides. */
 export async function deleteCanvas(canvasId: string, mustStay?: () => Promise<boolean>): Promise<void> {
-  const release = await lockCanvas(canvasId);
+  const release = await lockCanvas(canvasId, lockTimeoutMs);
   if (!release) throw new Problem(canvasInUseMessage);
   try {
     if (await mustStay?.()) return;

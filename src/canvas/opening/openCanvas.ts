@@ -13,6 +13,7 @@ import {
   canvasInUseMessage,
   finishInterruptedWork,
   lockCanvas,
+  lockTimeoutMs,
 } from '../documents/canvasLifecycle.ts';
 import { CanvasStorage, ownerOf, type CanvasDocumentMeta } from '../documents/canvasList.ts';
 import { exportWatermarkProvider } from '../documents/files/exportMarks.ts';
@@ -22,9 +23,6 @@ import { forgetCanvasToReopen, rememberOpenCanvas } from './reopening.ts';
 import { lockEngine } from './engineLock.ts';
 
 const tag = '重构画布页';
-
-/** Another tab may just be leaving the canvas, or background work may be finishing. */
-const lockTimeoutMs = 2000;
 
 /** A link to a canvas can be opened anywhere, but the canvas exists only on the device where it was drawn. */
 const notHereMessage = '这台设备上没有这张画布：它可能在另一台设备上，或已被删除';
