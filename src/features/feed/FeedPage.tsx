@@ -138,13 +138,12 @@ function PlaceKeeper({ type, feed }: Pick<HomePlace, 'type' | 'feed'>) {
   }, [scroller, isCovered, type, feed]);
   useEffect(() => {
     const catchUp = () => {
-      if (isCovered || scroller?.scrollTop === 0)
-        container.controller(homeFeedControllerProvider(type)).catchUp();
+      if (scroller?.scrollTop === 0) container.controller(homeFeedControllerProvider(type)).catchUp();
     };
     catchUp();
     scroller?.addEventListener('scroll', catchUp, { passive: true });
     return () => scroller?.removeEventListener('scroll', catchUp);
-  }, [scroller, isCovered, type]);
+  }, [scroller, type]);
   return null;
 }
 

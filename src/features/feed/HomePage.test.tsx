@@ -42,9 +42,9 @@ test('after a reload while a work is open, the home page is where it was, and th
   // Cards further up haven't been measured yet.
   expect(Math.abs(topOf(names[0]!) - top)).toBeLessThan(20);
 
-  // New works would move the cards, so they come once another page is in front.
+  // New works would move the cards, so they come at the top.
   const works = () => container.read(homeFeedControllerProvider('latest')).items.map(({ id }) => Number(id));
   expect(works()).not.toContain(latest);
-  openWork();
+  screen.getByRole('heading', { name: names[7]! }).element().scrollIntoView({ block: 'end' });
   await expect.poll(works).toContain(latest);
 });

@@ -69,7 +69,7 @@ class HomeFeedController extends WorkListController {
     if (!this.#isRestored) super.start();
   }
 
-  /** Gets what is new since before a reload. Call it when no card can move under a finger. */
+  /** Gets what is new since before a reload. Call it at the top, or people lose their place. */
   catchUp(): void {
     // The recommended feed would come in another order.
     if (!this.#isRestored || this.#type === 'recommend') return;
