@@ -89,13 +89,16 @@ test('each next page is loaded once when its position comes near, and not after 
   expect(loadMore).toHaveBeenCalledTimes(2);
 });
 
-test('pages keep loading while the end of the list stays near', async () => {
+test.each([
+  ['later', (show: () => void) => setTimeout(show)],
+  ['before the list has drawn its spinner', (show: () => void) => show()],
+])('pages that arrive %s keep loading while the end of the list stays near', async (_, answer) => {
   function Growing() {
     const [list, setList] = useState(listOf(numbers(20)));
     const load = () => {
       setList({ ...list, isLoadingMore: true });
       const count = list.items.length + 20;
-      setTimeout(() => setList(listOf(numbers(count), { nextCursor: count < 200 ? 1 : 0 })));
+      answer(() => setList(listOf(numbers(count), { nextCursor: count < 200 ? 1 : 0 })));
     };
     useEffect(() => {
       const stay = () => {

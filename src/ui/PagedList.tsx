@@ -106,7 +106,7 @@ interface PagedListFooterProps {
 
 /** The end of every list. Loads the next page when it comes near the screen, and shows the progress. */
 export function PagedListFooter({ list, onLoadMore, showsReason = false }: PagedListFooterProps) {
-  const { isLoadingMore, isRefreshing, errorMessage } = list;
+  const { items, isLoadingMore, isRefreshing, errorMessage } = list;
   const scroller = useScroller();
   const footer = useRef<HTMLDivElement>(null);
   const canAsk = hasMore(list) && !isLoadingMore && !isRefreshing && errorMessage === undefined;
@@ -129,7 +129,7 @@ export function PagedListFooter({ list, onLoadMore, showsReason = false }: Paged
     });
     observer.observe(footer.current!);
     return () => observer.disconnect();
-  }, [scroller, canAsk]);
+  }, [scroller, canAsk, items]);
 
   return (
     <div ref={footer} className={styles.footer}>
