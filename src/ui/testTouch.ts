@@ -1,3 +1,4 @@
+import { expect } from 'vitest';
 import { cdp } from 'vitest/browser';
 import { repeatMs } from '../core/doubleTap.ts';
 import { wait } from '../core/wait.ts';
@@ -6,6 +7,9 @@ export type Spot = readonly [x: number, y: number];
 
 /** Waits until the next tap no longer counts as the second half of a double tap. */
 export const pauseBetweenTaps = () => wait(repeatMs);
+
+/** Waits for animations. On a busy machine they begin late, and a click would miss an element that seems to rest. */
+export const waitUntilStill = () => expect.poll(() => document.getAnimations()).toHaveLength(0);
 
 /** A fingertip in pixels. The browser gives a touch to the nearest button below it. */
 const radius = 16;

@@ -9,7 +9,7 @@ import { container } from '../../core/state.ts';
 import { preferences } from '../../core/storage.ts';
 import '../../data/testService.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
-import { pauseBetweenTaps } from '../../ui/testTouch.ts';
+import { pauseBetweenTaps, waitUntilStill } from '../../ui/testTouch.ts';
 import '../../ui/theme.css';
 import { AuthRepository } from '../authRepository.ts';
 import { authControllerProvider, isLoggedIn } from '../session/authController.ts';
@@ -47,6 +47,7 @@ beforeEach(async () => {
   pages.push({ content: <p>作品</p> });
   answered = pages.push({ content: <LoginPage showBack /> }).result;
   await render(<AppScreen />);
+  await waitUntilStill();
 });
 
 afterEach(async () => {
