@@ -7,7 +7,7 @@ import { paintIn, Surface } from '../../src/core/pixels/surface.ts';
 import type { EngineDocument } from './engineDocument.ts';
 import { findArea, reach, type Edges } from './fill.ts';
 import type { Selection } from './selection.ts';
-import { withoutSketches } from './sketches.ts';
+import { withoutPaper, withoutSketches } from './sketches.ts';
 
 export interface FillOptions {
   readonly color: Rgb;
@@ -47,19 +47,28 @@ export function findFillArea(
 
   const { background, layers } = doc.stack;
   const inked = withoutSketches(layers, layer, left, top);
+  // Faint lines stop the colour like others, but its edges should look as faint.
+  const asShown = (other: Layer) => {
+    const { opacity } = layers.find(({ id }) => id === other.id)!;
+    return other.opacity === opacity ? other : { ...other, opacity };
+  };
   if (seesAll) {
     const sketches = layers.filter((other, i) => other !== inked[i]);
-    const stack = { background, layers: inked };
-    const seen = composeAgain(doc.display.picture(), stack, sketches);
-    const area = findArea(seen, left, top, tolerance);
-    return { area, edges: edgesOf(place, seen, backdropOf(layer, stack, seen, partsAround(area, place))) };
+    const limits = composeAgain(doc.display.picture(), { background, layers: inked }, sketches);
+    const area = findArea(limits, left, top, tolerance);
+    const stack = { background, layers: inked.map(asShown) };
+    const parts = partsAround(area, place);
+    const seen = stack.layers.every((other, i) => other === inked[i]) ? limits : compose(stack, parts);
+    return { area, edges: edgesOf(place, seen, backdropOf(layer, stack, seen, parts)) };
   }
   // Only layers that are transparent in the area itself count.
   const isLines = (other: Layer) =>
     isSeen(other) && !other.isClipped && other.surface.words[place]! >>> 24 === 0;
-  const lines = inked.filter((other) => other === layer || isLines(other));
+  const lines = inked
+    .map((other) => (other === layer ? other : withoutPaper(other)))
+    .filter((other) => other === layer || isLines(other));
   const area = findArea(surface, left, top, tolerance, paintedPlaces(lines, layer, tolerance));
-  const stack = { background: { ...background, isHidden: true }, layers: lines };
+  const stack = { background: { ...background, isHidden: true }, layers: lines.map(asShown) };
   const parts = partsAround(area, place);
   const seen = lines.length > 1 ? compose(stack, parts) : surface;
   return { area, edges: edgesOf(place, seen, backdropOf(layer, stack, seen, parts)) };
