@@ -234,6 +234,8 @@ export class Strokes {
 
   #finish(): void {
     this.#running?.stroke.release();
+    // It may lack the lines of layers that were still loading.
+    if (this.#running?.shown) this.#reference = undefined;
     const doc = this.#running?.doc;
     this.#running = undefined;
     this.#restTimer = setTimeout(() => {

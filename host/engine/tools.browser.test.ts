@@ -527,6 +527,35 @@ test('a brush can stay inside the field of other layers in which a stroke began'
   }
 });
 
+test('strokes stay inside lines that were still loading when the last one was drawn', async () => {
+  const { brush, document } = engine.engine.tools;
+  const side = 4000;
+  // Lines at 60 and 140, and beside the document noise, which takes long to decode.
+  const words = Uint32Array.from({ length: side * side }, (_, i) => {
+    const x = i % side;
+    return x > documentSize.width ? Math.imul(i, 2654435761) : x % 80 === 60 ? 0xff000000 : 0;
+  });
+  const path = '/documents/lines.png';
+  await writeFile(path, writePng({ width: side, height: side, data: new Uint8ClampedArray(words.buffer) }));
+  const properties = { currentSize: 10, checkRef: true, refEdge: 0 };
+  await brush.choose({ properties, erases: false, hasNewImages: true });
+  await document.create(documentSize.width, documentSize.height);
+  const place = { offsetX: 0, offsetY: 0 };
+  const [id] = await document.load(
+    [
+      { name: '草稿', ...place },
+      { name: '线稿', path, ...place },
+    ],
+    0,
+  );
+  await document.start();
+  const inside = [[100, 50], ...across] as const;
+  await draw(inside);
+  await document.undo();
+  await draw(inside);
+  expect(await paintOf(id)).toMatchObject({ left: 61, width: 79 });
+});
+
 test('a brush preview that can not be drawn fails', async () => {
   const properties = { imagePath: '/documents/gone.png' };
   const request = { width: 120, height: 40, drawMode: 1, properties, brushId: 1 };
