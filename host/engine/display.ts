@@ -158,7 +158,9 @@ export class Display {
   }
 
   #blendOutdated(): void {
-    if (!this.#scene.isWhole) return;
+    const { stack, isWhole } = this.#scene;
+    if (!isWhole) return;
+    if (this.#screen) this.#screen.isClear = stack.background.isHidden;
     for (const part of this.#outdated.take()) {
       this.#blend(part);
       this.#unshown.add(part);
@@ -226,8 +228,6 @@ export class Display {
   #show(): void {
     cancelAnimationFrame(this.#frame);
     this.#frame = 0;
-    const { stack, isWhole } = this.#scene;
-    if (this.#screen) this.#screen.isClear = isWhole && stack.background.isHidden;
     if (this.#moving) this.#screen?.showMoving(this.#moving);
     else {
       this.#blendOutdated();

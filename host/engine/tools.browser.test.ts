@@ -556,6 +556,15 @@ test('strokes stay inside lines that were still loading when the last one was dr
   expect(await paintOf(id)).toMatchObject({ left: 61, width: 79 });
 });
 
+test('a hidden background becomes a checkerboard, even if a stroke follows at once', async () => {
+  const corner = () => engine.look()[0];
+  await expect.poll(corner).toBe(255);
+  const hidden = engine.engine.tools.layers.setBackground({ isHidden: true });
+  await draw(across);
+  await hidden;
+  await expect.poll(corner).toBe(213);
+});
+
 test('a brush preview that can not be drawn fails', async () => {
   const properties = { imagePath: '/documents/gone.png' };
   const request = { width: 120, height: 40, drawMode: 1, properties, brushId: 1 };
