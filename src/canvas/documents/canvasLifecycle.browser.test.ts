@@ -130,8 +130,9 @@ test('deleting a canvas removes all its files, unless another tab has it open', 
   expect(await lockCanvas(canvas.id)).toBeUndefined();
   await expect(deleteCanvas(canvas.id)).rejects.toThrow('正在另一个页面中打开');
   expect(await names()).toEqual(['A']);
+  const deletion = deleteCanvas(canvas.id);
   await release();
-  await deleteCanvas(canvas.id);
+  await deletion;
   expect(await names()).toEqual([]);
   expect(await layerBox.entries()).toEqual([]);
   expect(await sizeOnDisk(folders.documents)).toBe(0);
