@@ -100,7 +100,7 @@ export function withoutPaper(layer: Layer): Layer {
  * most of them must be covered.
  */
 function isSketch(lines: Lines, higher: readonly Lines[]): boolean {
-  const inks = higher.filter((ink) => shareBeside(ink, [lines]) > 0.3);
+  const inks = higher.filter((ink) => ink.strength > lines.strength && shareBeside(ink, [lines]) > 0.3);
   const isPale = inks.some(({ strength }) => lines.strength < 0.72 * strength);
   return isPale || (inks.length > 0 && shareBeside(lines, inks) > 0.6);
 }
@@ -119,7 +119,7 @@ function shareBeside({ layer, places }: Lines, others: readonly Lines[]): number
   return places.filter(isBeside).length / places.length;
 }
 
-/** Undefined if the layer contains mostly areas. Looks at a few hundred places. */
+/** Undefined if the layer contains mostly areas. Looks at a hundred places. */
 function linesOf(layer: Layer, look: Look): Lines | undefined {
   const { surface, opacity } = layer;
   const { width, height } = surface;
@@ -132,7 +132,7 @@ function linesOf(layer: Layer, look: Look): Lines | undefined {
   };
   const places: Point[] = [];
   let [thin, sum] = [0, 0];
-  for (let n = 1; n < 10_000 && places.length < 200; n += 1) {
+  for (let n = 1; n < 10_000 && places.length < 100; n += 1) {
     // These steps spread the places evenly.
     const x = bounds.left + ((n * 0.754_877_67) % 1) * bounds.width;
     const y = bounds.top + ((n * 0.569_840_29) % 1) * bounds.height;
