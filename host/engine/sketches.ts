@@ -89,7 +89,8 @@ export function withoutPaper(layer: Layer): Layer {
     const alpha = 255 - Math.min(data[i]!, data[i + 1]!, data[i + 2]!);
     if (alpha === 0) continue;
     for (let c = i; c < i + 3; c += 1) lines.data[c] = 255 - ((255 - data[c]!) * 255) / alpha;
-    lines.data[i + 3] = alpha;
+    // Parts may have been erased.
+    lines.data[i + 3] = (alpha * data[i + 3]!) / 255;
   }
   lines.touch(lines.whole);
   return { ...layer, surface: lines };
