@@ -59,8 +59,8 @@ export function readPage<
 
 /**
  * The same for lists of works, people or roles, which are loaded by their ids. The SQL selects `id` and `place`, a
- * unique number by which it sorts in descending order; for works also `workBytes`. Its parameters: ?1 is the viewer, ?2 the place after which the
- * page begins, ?3 the limit; the given values follow.
+ * unique number by which it sorts in descending order; for works also `workBytes`. Its parameters: ?1 is the viewer, ?2
+ * the place after which the page begins, ?3 the limit; the given values follow.
  */
 export function readIds(
   store: Store,

@@ -251,7 +251,7 @@ class Grid {
         }
       }
       isInked.push(atInk > 0.15 * outline.length || atEdge > outline.length);
-      // The gaps between the strokes of a line are no parts.
+      // The gaps between the strokes of a line aren't parts.
       const isGap = found.length < 0.75 * outline.length && parts[start] !== part;
       if (isGap) for (const block of found) parts[block] = gap;
       else for (const block of outline) open.push(block);
