@@ -155,6 +155,8 @@ async function fill(handle: FileSystemFileHandle, path: string, content: Blob): 
   if ('createWritable' in handle) {
     const stream = await handle.createWritable();
     try {
+      // Claims the space first: if it runs out during a write, Chromium may report an unreadable file instead.
+      await stream.truncate(content.size);
       await stream.write(content);
       await stream.close();
     } catch (error) {
