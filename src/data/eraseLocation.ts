@@ -37,6 +37,7 @@ export function pictureWithoutLocation(picture: Bytes): Bytes {
     if (latin1.decode(content.subarray(0, 4)) === 'Exif') eraseExif(content.subarray(6));
     else eraseText(content);
   }
+  for (const { name, chunk } of webpChunksOf(picture)) if (name === 'EXIF') eraseExif(chunk.subarray(8));
   eraseLocation(picture);
   return picture;
 }
@@ -112,6 +113,16 @@ export function* chunksOf(png: Bytes): Generator<Chunk> {
     const end = at + 12 + view.getUint32(at);
     yield { name: latin1.decode(png.subarray(at + 4, at + 8)), chunk: png.subarray(at, end) };
     at = end;
+  }
+}
+
+function* webpChunksOf(webp: Bytes): Generator<Chunk> {
+  if (latin1.decode(webp.subarray(8, 12)) !== 'WEBP') return;
+  const view = new DataView(webp.buffer);
+  for (let at = 12; at + 8 <= webp.length;) {
+    const end = at + 8 + view.getUint32(at + 4, true);
+    yield { name: latin1.decode(webp.subarray(at, at + 4)), chunk: webp.subarray(at, end) };
+    at = end + (end % 2);
   }
 }
 

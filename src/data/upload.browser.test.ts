@@ -130,6 +130,13 @@ test.each([
   expect(isIntactPng(new Uint8Array(await sent.arrayBuffer()))).toBe(true);
 });
 
+test('a WebP picture loses its caption, since that can name the place', async () => {
+  const plain = await draw(60, 40, 40, 'image/webp');
+  const sent = await prepareForUpload(new Blob([plain, 'EXIF\x08\0\0\0Shanghai']));
+  expect(sent.type).toBe('image/webp');
+  expect(await textOf(sent)).not.toContain('Shanghai');
+});
+
 test('an uploaded video loses its location, and nothing else', async () => {
   const block = (name: string, content: string) =>
     new Blob([new Uint8Array([0, 0, 0, content.length + 8]), new TextEncoder().encode(name + content)]);
