@@ -87,7 +87,8 @@ export function withoutPaper(layer: Layer): Layer {
   const { data } = surface;
   for (let i = 0; i < data.length; i += 4) {
     const alpha = 255 - Math.min(data[i]!, data[i + 1]!, data[i + 2]!);
-    if (alpha === 0) continue;
+    // Paper is rarely quite white.
+    if (alpha <= 32) continue;
     for (let c = i; c < i + 3; c += 1) lines.data[c] = 255 - ((255 - data[c]!) * 255) / alpha;
     // Parts may have been erased.
     lines.data[i + 3] = (alpha * data[i + 3]!) / 255;
@@ -97,13 +98,15 @@ export function withoutPaper(layer: Layer): Layer {
 }
 
 /**
- * Whether these lines were drawn over in ink. Ink itself may have bolder outlines above it, so unless lines are pale,
- * most of them must be covered.
+ * Whether these lines were drawn over in ink. Ink itself may have a copy or bolder outlines above it, so unless lines are
+ * pale, most of them must be covered.
  */
 function isSketch(lines: Lines, higher: readonly Lines[]): boolean {
-  const inks = higher.filter((ink) => ink.strength > lines.strength && shareBeside(ink, [lines]) > 0.3);
+  const inks = higher.filter(
+    (ink) => lines.strength < 0.85 * ink.strength && shareBeside(ink, [lines]) > 0.3,
+  );
   const isPale = inks.some(({ strength }) => lines.strength < 0.72 * strength);
-  return isPale || (inks.length > 0 && shareBeside(lines, inks) > 0.6);
+  return isPale || (inks.length > 0 && shareBeside(lines, inks) > 0.7);
 }
 
 /** How much of these lines lies beside others. */

@@ -458,17 +458,18 @@ test('a fill runs across a sketch that was drawn over in ink, but stops at the p
   expect(await colors()).toEqual([red, red, red, red, yellow]);
 });
 
-/** Lines on white paper. */
+/** Lines on paper that isn't quite white. */
 function scannedLines(...centers: readonly number[]): Uint8Array<ArrayBuffer> {
   const { data } = readPng(softLines(...centers))!;
-  for (let i = 0; i < data.length; i += 4) data.fill(255 - data[i + 3]!, i, i + 3).fill(255, i + 3, i + 4);
+  for (let i = 0; i < data.length; i += 4) data.fill(250 - data[i + 3]!, i, i + 3).fill(255, i + 3, i + 4);
   return writePng({ ...documentSize, data });
 }
 
 test.each<[name: string, ...layers: [Uint8Array<ArrayBuffer>, opacity: number][]]>([
   ['a scanned drawing', [scannedLines(60, 130), 1]],
   ['a faint sketch', [softLines(60, 130), 0.35]],
-  ['ink above a sketch as dark', [softLines(30, 60, 130), 0.9], [softLines(60, 130), 1]],
+  ['ink above a dark sketch', [softLines(30, 60, 130, 185), 0.8], [softLines(60, 130, 185), 1]],
+  ['ink below an incomplete copy', [softLines(60, 130, 185), 0.95], [softLines(60, 185), 1]],
 ])('each colour on a layer stops at the lines of %s', async (_, ...drawn) => {
   const { document, fill, layers } = engine.engine.tools;
   for (const [lines, opacity] of drawn)
@@ -480,7 +481,7 @@ test.each<[name: string, ...layers: [Uint8Array<ArrayBuffer>, opacity: number][]
   const colors = [10, 30, 90, 170].map((x) =>
     data.subarray((50 * 200 + x) * 4, (50 * 200 + x) * 4 + 3).join(),
   );
-  expect(colors).toEqual(['250,0,0', '250,0,0', '250,200,0', '255,255,255']);
+  expect(colors).toEqual(['250,0,0', '250,0,0', '250,200,0', expect.stringMatching(/^(25\d,?){3}$/)]);
 });
 
 test('a stroke keeps the selection that it started with', async () => {
