@@ -73,9 +73,9 @@ export function withoutSketches(
 
 /** Scanned drawings are opaque, so only their darkness tells where lines are. */
 function lookFor({ surface }: Layer): Look {
-  const { width, height } = surface;
-  const isOpaque = (part: number) => alphaAt(surface, part * width, part * height) === 255;
-  return [0, 0.3, 0.7, 0.999].every(isOpaque) ? darknessAt : alphaAt;
+  const { left, top, width, height } = surface.bounds()!;
+  const isOpaque = (part: number) => alphaAt(surface, left + part * width, top + part * height) === 255;
+  return [0.1, 0.3, 0.7, 0.9].every(isOpaque) ? darknessAt : alphaAt;
 }
 
 /** Replaces the white of scanned lines with transparency. */
