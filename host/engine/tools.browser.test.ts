@@ -461,8 +461,10 @@ test('a fill runs across a sketch that was drawn over in ink, but stops at the p
 /** Lines on paper that isn't quite white, and ends before the document does. */
 function scannedLines(...centers: readonly number[]): Uint8Array<ArrayBuffer> {
   const { data } = readPng(softLines(...centers))!;
-  for (let i = 0; i < data.length; i += 4) data.fill(250 - data[i + 3]!, i, i + 3).fill(255, i + 3, i + 4);
-  data.fill(0, 0, 10 * documentSize.width * 4);
+  for (let i = 0; i < data.length; i += 4) {
+    if ((i / 4) % documentSize.width > 190) data.fill(0, i, i + 4);
+    else data.fill(250 - data[i + 3]!, i, i + 3).fill(255, i + 3, i + 4);
+  }
   return writePng({ ...documentSize, data });
 }
 
