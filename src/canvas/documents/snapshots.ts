@@ -195,7 +195,10 @@ async function commitSnapshot(canvasId: string): Promise<void> {
   // Names decide which snapshots are kept. If the clock was ahead before, count on from the newest name.
   const time = Math.max(Date.now() * 1000, Number(/\d+$/.exec(last)?.[0] ?? 0) + 1);
   const folder = joinPath(backupFolderOf(canvasId), `snap_${time}`);
-  await Promise.all(files.map(({ from, name }) => copyFile(from, joinPath(folder, name))));
+  const copies = files.map(({ from, name }) => copyFile(from, joinPath(folder, name)));
+  // If one fails, the folder can't be removed until the others have ended, too.
+  await Promise.allSettled(copies);
+  await Promise.all(copies);
   await writeFile(joinPath(folder, manifestName), JSON.stringify(manifest));
   logTaggedInfo(
     tag,
