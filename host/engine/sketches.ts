@@ -15,12 +15,17 @@ type Look = (surface: Surface, x: number, y: number) => number;
 const alphaAt: Look = ({ width, height, words }, x, y) =>
   x < 0 || y < 0 || x >= width || y >= height ? 0 : words[Math.floor(y) * width + Math.floor(x)]! >>> 24;
 
-/** For black lines on the same layer as colours. The colours' own edges are as dark as the lower lines beside them. */
+/**
+ * For black lines on the same layer as colours. The colours' own edges are as dark as the lower lines beside them. A
+ * scan is rarely inked on this layer, so even its pale lines count.
+ */
 const inkAbove =
   (lower: readonly Lines[]): Look =>
   (surface, x, y) => {
     const darkness = darknessAt(surface, x, y);
-    const isInk = darkness >= 200 && !lower.some(({ layer, look }) => look(layer.surface, x, y) > 150);
+    const isInk =
+      darkness >= 200 &&
+      !lower.some(({ layer, look }) => look(layer.surface, x, y) > (look === darknessAt ? visible : 150));
     return isInk ? darkness : 0;
   };
 
