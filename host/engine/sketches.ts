@@ -68,7 +68,7 @@ export function withoutSketches(
     const line = lines.find((one) => one.layer === layer);
     if (line && sketches.includes(line))
       return limits
-        ? { ...layer, opacity: 1, surface: grid!.linesAt(limits, line) }
+        ? { ...layer, opacity: 1, surface: grid!.linesAt(limits, { ...line, layer: withoutPaper(layer) }) }
         : { ...layer, isHidden: true };
     if (!isFaint(layer)) return layer;
     // The colour shouldn't get through pale lines, but ignores faint pictures, such as a photo to draw from.
