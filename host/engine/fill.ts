@@ -153,6 +153,28 @@ export function darknessAt({ width, height, words }: Surface, x: number, y: numb
   return ((word >>> 24) * (765 - light)) / 765;
 }
 
+/** Across, down, and both diagonals. */
+export const directions = [
+  [1, 0],
+  [0, 1],
+  [0.7, 0.7],
+  [0.7, -0.7],
+] as const;
+
+/** Whether a place lies on something thin: in one direction, it ends on both sides within this distance. */
+export function isThinAt(
+  x: number,
+  y: number,
+  widest: number,
+  hasEnded: (x: number, y: number) => boolean,
+): boolean {
+  const ends = (dx: number, dy: number) => {
+    for (let far = 1; far <= widest; far += 1) if (hasEnded(x + dx * far, y + dy * far)) return true;
+    return false;
+  };
+  return directions.some(([dx, dy]) => ends(dx, dy) && ends(-dx, -dy));
+}
+
 function lookBeside(i: number, width: number, look: (other: number) => void): void {
   const x = i % width;
   if (x > 0) look(i - 1);

@@ -3,7 +3,7 @@ import { unite, type Point, type Rect } from '../../src/core/pixels/geometry.ts'
 import type { Stack } from '../../src/core/pixels/stack.ts';
 import { Surface, tileSize } from '../../src/core/pixels/surface.ts';
 import type { Boundary } from './brush/settings.ts';
-import { darknessAt, differenceFrom } from './fill.ts';
+import { darknessAt, differenceFrom, isThinAt } from './fill.ts';
 
 /**
  * The combined picture of all layers but one. Its tiles are blended when they are needed, and kept for the next
@@ -53,18 +53,7 @@ export class Reference {
     const around = { left: x - near, top: y - near, width: 2 * near + 1, height: 2 * near + 1 };
     for (const tile of picture.tilesIn(around)) this.blend(tile);
     const lightest = darknessAt(picture, x, y) - tolerance;
-    const isLighter = (dx: number, dy: number) => {
-      for (let far = 1; far <= near; far += 1)
-        if (darknessAt(picture, x + dx * far, y + dy * far) < lightest) return true;
-      return false;
-    };
-    const directions = [
-      [1, 0],
-      [0, 1],
-      [0.7, 0.7],
-      [0.7, -0.7],
-    ] as const;
-    return directions.some(([dx, dy]) => isLighter(dx, dy) && isLighter(-dx, -dy));
+    return isThinAt(x, y, near, (besideX, besideY) => darknessAt(picture, besideX, besideY) < lightest);
   }
 }
 

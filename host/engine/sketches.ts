@@ -1,7 +1,7 @@
 import { intersect, type Point } from '../../src/core/pixels/geometry.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
-import { darknessAt } from './fill.ts';
+import { darknessAt, directions, isThinAt } from './fill.ts';
 import { emptySelection, growSelection, type Selection } from './selection.ts';
 
 /*
@@ -134,11 +134,7 @@ function linesOf(layer: Layer, look: Look): Lines | undefined {
   const { width, height } = surface;
   const bounds = surface.bounds()!;
   const widest = Math.max(8, Math.max(width, height) / 100);
-  const isFree = (x: number, y: number, dx: number, dy: number) => {
-    for (let far = 1; far <= widest; far += 1)
-      if (look(surface, x + dx * far, y + dy * far) < visible) return true;
-    return false;
-  };
+  const isFree = (besideX: number, besideY: number) => look(surface, besideX, besideY) < visible;
   const places: Point[] = [];
   let [thin, sum] = [0, 0];
   for (let n = 1; n < 10_000 && places.length < 100; n += 1) {
@@ -149,20 +145,13 @@ function linesOf(layer: Layer, look: Look): Lines | undefined {
     if (strength < visible) continue;
     places.push({ x, y });
     sum += strength + darknessAt(surface, x, y);
-    if (directions.some(([dx, dy]) => isFree(x, y, dx, dy) && isFree(x, y, -dx, -dy))) thin += 1;
+    if (isThinAt(x, y, widest, isFree)) thin += 1;
   }
   // Fewer places may be the edge of a colour.
   return thin > Math.max(20, 0.6 * places.length)
     ? { layer, look, strength: (opacity * sum) / places.length, places }
     : undefined;
 }
-
-const directions = [
-  [1, 0],
-  [0, 1],
-  [0.7, 0.7],
-  [0.7, -0.7],
-] as const;
 
 const [ink, pencil, outside] = [1, 2, 4];
 

@@ -109,6 +109,7 @@ const bench = {
   /** Opens 40 layers with lines, colours and a sketch, and returns how long each dropped colour stops the engine. */
   async dropColors(): Promise<number[]> {
     await tools.document.create(side, side);
+    engine.attach(element);
     const canvas = new OffscreenCanvas(side, side);
     const context = canvas.getContext('2d')!;
     context.lineWidth = 8;
