@@ -103,15 +103,33 @@ export function withoutPaper(layer: Layer): Layer {
 }
 
 /**
- * Whether these lines were drawn over in ink. Ink itself may have a copy or bolder outlines above it, so unless lines are
- * pale, most of them must be covered.
+ * Whether these lines were drawn over in ink. Fine ink may have a copy or bolder outlines above it, so unless it is clear
+ * that lines are a sketch, most of them must be covered.
  */
 function isSketch(lines: Lines, higher: readonly Lines[]): boolean {
   const inks = higher.filter(
     (ink) => lines.strength < 0.85 * ink.strength && shareBeside(ink, [lines]) > 0.3,
   );
-  const isPale = inks.some(({ strength }) => lines.strength < 0.72 * strength);
-  return isPale || (inks.length > 0 && shareBeside(lines, inks) > 0.7);
+  if (inks.length === 0) return false;
+  return lines.layer.opacity < 0.9 || hasGrain(lines) || shareBeside(lines, inks) > 0.8;
+}
+
+/** Tells pencils from fine pens: many places are slightly paler than both sides. */
+function hasGrain({ layer: { surface }, look, places }: Lines): boolean {
+  const isGrain = ({ x, y }: Point) => {
+    const strength = look(surface, x, y);
+    return directions.some(([dx, dy]) =>
+      [1, 2, 3].some((far) => {
+        const beside = Math.min(
+          look(surface, x + dx * far, y + dy * far),
+          look(surface, x - dx * far, y - dy * far),
+        );
+        // Much paler places are gaps between lines.
+        return strength > 0.5 * beside && strength < 0.97 * beside;
+      }),
+    );
+  };
+  return places.filter(isGrain).length > 0.22 * places.length;
 }
 
 /** How much of these lines lies beside others. */
