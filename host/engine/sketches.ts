@@ -24,7 +24,7 @@ const inkAbove =
   (surface, x, y) => {
     const darkness = darknessAt(surface, x, y);
     const isInk =
-      darkness >= 200 &&
+      darkness >= 220 &&
       !lower.some(({ layer, look }) => look(layer.surface, x, y) > (look === darknessAt ? visible : 150));
     return isInk ? darkness : 0;
   };
