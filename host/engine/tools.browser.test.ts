@@ -468,11 +468,17 @@ function scannedLines(...centers: readonly number[]): Uint8Array<ArrayBuffer> {
   return writePng({ ...documentSize, data });
 }
 
+function fineLines(...centers: readonly number[]): Uint8Array<ArrayBuffer> {
+  const { data } = readPng(softLines(...centers))!;
+  return writePng({ ...documentSize, data: data.map((value) => value * 0.6) });
+}
+
 test.each<[name: string, ...layers: [Uint8Array<ArrayBuffer>, opacity: number][]]>([
   ['a scanned drawing', [scannedLines(60, 130), 1]],
   ['a faint sketch', [softLines(60, 130), 0.35]],
   ['ink above a dark sketch', [softLines(30, 60, 130, 185), 0.8], [softLines(60, 130, 185), 1]],
   ['ink below an incomplete copy', [softLines(60, 130, 185), 0.95], [softLines(60, 185), 1]],
+  ['fine ink below bold outlines', [fineLines(60, 130, 185), 1], [softLines(60, 185), 1]],
 ])('each colour on a layer stops at the lines of %s', async (_, ...drawn) => {
   const { document, fill, layers } = engine.engine.tools;
   for (const [lines, opacity] of drawn)
