@@ -103,15 +103,17 @@ export function withoutPaper(layer: Layer): Layer {
 }
 
 /**
- * Whether these lines were drawn over in ink. Fine ink may have a copy or bolder outlines above it, so unless it is clear
- * that lines are a sketch, most of them must be covered.
+ * Whether these lines were drawn over in ink. Ink itself may have a copy or bolder outlines above it, so unless lines are
+ * those of a pale sketch, most of them must be covered.
  */
 function isSketch(lines: Lines, higher: readonly Lines[]): boolean {
   const inks = higher.filter(
     (ink) => lines.strength < 0.85 * ink.strength && shareBeside(ink, [lines]) > 0.3,
   );
   if (inks.length === 0) return false;
-  return lines.layer.opacity < 0.9 || hasGrain(lines) || shareBeside(lines, inks) > 0.8;
+  const isPen = lines.layer.opacity >= 0.9 && !hasGrain(lines);
+  const isPale = inks.some(({ strength }) => lines.strength < 0.72 * strength);
+  return (isPale && !isPen) || shareBeside(lines, inks) > (isPen ? 0.8 : 0.7);
 }
 
 /** Tells pencils from fine pens: many places are slightly paler than both sides. */
