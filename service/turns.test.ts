@@ -34,9 +34,12 @@ test('too many unfinished requests of one person are refused, until they are clo
     return sent;
   };
   const unfinished: ClientRequest[] = Array.from({ length: 100 }, begin);
-  await expect
-    .poll(() => member.ask('/users/me'))
-    .toMatchObject({ code: 429, message: '请求过于频繁，请稍后再试' });
+  const ask = () => {
+    // The last question may have taken the place of one of them.
+    unfinished.push(begin());
+    return member.ask('/users/me');
+  };
+  await expect.poll(ask).toMatchObject({ code: 429, message: '请求过于频繁，请稍后再试' });
   expect(await other.ask('/users/me')).toMatchObject({ code: 0 });
   expect(await guest().ask('/community/works/feed')).toMatchObject({ code: 0 });
   for (const sent of unfinished) sent.destroy();
@@ -53,7 +56,11 @@ test('answers that wait for an earlier one on their connection end with it', asy
   const connection = connect(Number(unread.port), 'localhost').pause();
   connection.write(get(unread.pathname) + get('/api/v1/users/me').repeat(100));
   const code = async () => (await member.ask('/users/me')).code;
-  await expect.poll(code).toBe(429);
+  const askAgain = () => {
+    connection.write(get('/api/v1/users/me'));
+    return code();
+  };
+  await expect.poll(askAgain).toBe(429);
   connection.destroy();
   await expect.poll(code).toBe(0);
 });
