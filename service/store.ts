@@ -34,7 +34,7 @@ export class Store {
       // Makes "insert or replace" fire the triggers on deletion, too.
       'recursive_triggers = on',
       // 64 MB
-      'cache_size = -65536',
+      'cache_size = -32768',
     ]) {
       this.#database.exec(`pragma ${setting}`);
     }
