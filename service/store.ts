@@ -33,7 +33,7 @@ export class Store {
       'synchronous = normal',
       // Makes "insert or replace" fire the triggers on deletion, too.
       'recursive_triggers = on',
-      // 64 MB
+      // 32 MB
       'cache_size = -32768',
     ]) {
       this.#database.exec(`pragma ${setting}`);
