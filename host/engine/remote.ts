@@ -3,7 +3,7 @@ import type { EngineErrorCode } from '../../src/core/host/engine/errors.ts';
 
 /*
  * Remote calls between the page and its workers. One side offers tools, which are objects with methods. The other side
- * calls them like local ones: `await tools.layers.copy(3)`.
+ * calls them like local ones: `await tools.layers.copyLayer(3)`.
  */
 
 type Answered<M> = M extends (...args: infer A) => infer R

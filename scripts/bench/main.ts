@@ -4,7 +4,7 @@ import { readdirSync } from 'node:fs';
  * Runs the benchmarks and prints their results: npm run bench [NAME …]
  * Each NAME.bench.ts in this folder exports a function that returns its figures by description.
  */
-export type Bench = () => Promise<Readonly<Record<string, string>>>;
+type Bench = () => Promise<Readonly<Record<string, string>>>;
 
 const wanted = process.argv.slice(2);
 for (const file of readdirSync(import.meta.dirname).toSorted()) {

@@ -12,7 +12,7 @@ import { Trail } from './trail.ts';
 
 export type { PenPoint } from './path.ts';
 
-export interface StrokeOptions {
+interface StrokeOptions {
   readonly brush: StrokeSettings;
   readonly images: BrushImages;
   readonly color: readonly [number, number, number];
@@ -165,7 +165,7 @@ export class Stroke {
     return parts;
   }
 
-  /** Does this for a rectangle inside one tile. */
+  /** `layOn` for a rectangle inside one tile. */
   private layTile(
     from: Uint32Array,
     to: Uint32Array,

@@ -94,7 +94,7 @@ export const lockTimeoutMs = 2000;
 export const lockCanvas = (canvasId: string, patience?: number) =>
   acquireLock(`canvas ${canvasId}`, patience);
 
-/** Deletes a canvas with all its files. Once nobody else can change it, `mustStay` decides. */
+/** Deletes a canvas with all its files, unless `mustStay` objects once nobody else can change it. */
 export async function deleteCanvas(canvasId: string, mustStay?: () => Promise<boolean>): Promise<void> {
   const release = await lockCanvas(canvasId, lockTimeoutMs);
   if (!release) throw new Problem(canvasInUseMessage);

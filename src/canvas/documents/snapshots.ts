@@ -117,7 +117,7 @@ export const CanvasBackupService = {
     const old = canvasIds.map(async (canvasId) => {
       const folders = await snapshotFolders(canvasId);
       const areWhole = await Promise.all(folders.map((path) => fileExists(joinPath(path, manifestName))));
-      // Others may still be on their way.
+      // Incomplete ones may be snapshots in progress.
       const [, ...others] = folders.filter((_, i) => areWhole[i]);
       return Promise.all(others.map(async (path) => ({ canvasId, path, bytes: await sizeOnDisk(path) })));
     });

@@ -29,7 +29,7 @@ export async function warmUpStudioCanvas(canvasId: string): Promise<void> {
   await loadLaunch().catch(() => undefined);
 }
 
-/** Then the first canvas opens faster, even offline, and the brush panel has its sample strokes. */
+/** Makes the first canvas open faster, even offline, and prepares the sample strokes of the brush panel. */
 export async function warmUpDrawing(): Promise<void> {
   fetchModePictures();
   try {

@@ -59,7 +59,7 @@ class CanvasSelectionSession extends Controller<SelectionState> {
     container.controller(this.#drawing.toolbox).selectTool('selection', () => this.endAdjustment(false));
   }
 
-  /** For circling an area, whatever was selected last, and how. */
+  /** Selects the lasso and adds to the selection, whatever the user chose last. */
   takeLasso(): void {
     this.state = { ...this.state, kind: 'lasso', mode: 'add' };
     this.take();
