@@ -120,6 +120,30 @@ describe.each(places)('on the page of %s,', (place) => {
     await leave();
   });
 
+  test('a copied selection can be moved as a whole, and an empty one is refused', async () => {
+    await paint();
+    await button('选区').click();
+    await button('椭圆').click();
+    await swipe(at(150, 150), at(190, 190));
+    await button('复制').click();
+    await expect.element(page.getByText('已复制到新图层')).toBeVisible();
+    await button('变换').click();
+    await expect.element(button('完成')).toBeVisible();
+    await swipe(at(150, 150), at(150, 250));
+    await button('完成').click();
+    await expect.poll(boundsNow).toEqual([
+      [100, 100, 100, 100],
+      [110, 210, 80, 80],
+    ]);
+    await button('选区').click();
+    await button('矩形').click();
+    await swipe(at(100, 100), at(150, 150));
+    await button('复制').click();
+    await expect.element(page.getByText('选区内没有内容')).toBeVisible();
+    expect(await boundsNow()).toHaveLength(2);
+    await leave();
+  });
+
   test('the magic wand selects similar colours', async () => {
     await paint();
     await button('选区').click();

@@ -150,6 +150,7 @@ export class SelectionTool {
     if (!doc.selection || !area) throw engineError('NO_SELECTION', 'Nothing is selected');
     const patches = cuts ? takePatches(source.surface, area) : [];
     const surface = takeSelected(source.surface, doc.selection, area, cuts);
+    if (!surface.bounds()) throw engineError('NO_SELECTION', 'The layer has no paint in the selection');
     const { opacity, blend, isClipped, isAiGenerated } = source;
     const look = { ...plainLook, opacity, blend, isClipped, isAiGenerated, name: '选区内容' };
     return insertLayer(doc, { ...look, id: doc.newId(), surface }, layerId, patches);

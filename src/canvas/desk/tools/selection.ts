@@ -1,3 +1,4 @@
+import { HostError } from '../../../core/host/channel.ts';
 import { AppLogger } from '../../../core/log.ts';
 import type { Point } from '../../../core/pixels/geometry.ts';
 import { container, Controller } from '../../../core/state.ts';
@@ -127,6 +128,8 @@ class CanvasSelectionSession extends Controller<SelectionState> {
     const copy = async () => {
       const { activeId } = await this.#drawing.engine.tools.document.snapshot();
       await this.#tool.toNewLayer(activeId, false);
+      // Moving the new layer should move all of it, not only the selected part.
+      await this.#tool.clear();
       showOverlayToast('已复制到新图层');
     };
     this.#try(copy());
@@ -167,6 +170,10 @@ class CanvasSelectionSession extends Controller<SelectionState> {
 
   #try(work: Promise<unknown>): void {
     work.catch((error: unknown) => {
+      if (error instanceof HostError && error.code === 'NO_SELECTION') {
+        showOverlayToast('选区内没有内容');
+        return;
+      }
       AppLogger.error('[画布][CanvasSelectionSession] 选区操作失败', error);
       showOverlayToast('操作未完成，请重试');
     });
