@@ -1,6 +1,7 @@
 import { Fragment, useEffect, useRef, useState, type ReactNode } from 'react';
 import { formatCssColor } from '../../core/color.ts';
 import { clamp } from '../../core/pixels/geometry.ts';
+import { usePressElsewhere } from '../../ui/hooks.ts';
 import { useLineSorting } from '../../ui/lineSorting.ts';
 import styles from './LayerList.module.css';
 import type { LayerActions, PanelBackground, PanelLayer } from './panelLayers.ts';
@@ -117,15 +118,7 @@ function SlidingRow({ id, onCopy, onRemove, children }: SlidingRowProps) {
       return offset > 0;
     },
   });
-  const isOpen = offset > 0;
-  useEffect(() => {
-    if (!isOpen) return undefined;
-    const closeFromElsewhere = ({ target }: Event) => {
-      if (!slot.current!.contains(target as Node)) setReveal({ now: 0, before: 0 });
-    };
-    addEventListener('pointerdown', closeFromElsewhere, { capture: true });
-    return () => removeEventListener('pointerdown', closeFromElsewhere, { capture: true });
-  }, [isOpen]);
+  usePressElsewhere(slot, offset > 0, () => settle(0));
   const close = (act: () => void) => () => {
     settle(0);
     act();

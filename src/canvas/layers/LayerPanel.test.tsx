@@ -122,6 +122,13 @@ test('a swipe counts although the page was too busy to show it', async () => {
   expect(actions.copy).toHaveBeenCalledExactlyOnceWith('上');
 });
 
+test('the menu closes when the user presses anything outside the panel', async () => {
+  await button('中').click();
+  await expect.element(button('重命名')).toBeVisible();
+  document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  await expect.element(button('重命名')).not.toBeInTheDocument();
+});
+
 test("a double tap in the menu doesn't hit the layer below it", async () => {
   onTestFinished(guardDoubleTaps());
   const names = Array.from({ length: 9 }, (_, i) => `图层 ${9 - i}`);

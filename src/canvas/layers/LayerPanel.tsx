@@ -1,7 +1,8 @@
-import { useState, type ReactNode } from 'react';
+import { useRef, useState, type ReactNode } from 'react';
 import { MdAdd, MdArrowBack } from 'react-icons/md';
 import type { Argb } from '../../core/color.ts';
 import { FloatingPanel, PanelButton, usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
+import { usePressElsewhere } from '../../ui/hooks.ts';
 import { ColorPicker } from '../controls/ColorPicker.tsx';
 import { useHeldValue } from './heldValue.ts';
 import { LayerList } from './LayerList.tsx';
@@ -32,6 +33,8 @@ export function LayerPanel(props: LayerPanelProps) {
   const [isOnBackground, setIsOnBackground] = useState(false);
   /** The menu's distance from the top of the panel. */
   const [menuTop, setMenuTop] = useState(0);
+  const group = useRef<HTMLDivElement>(null);
+  usePressElsewhere(group, isMenuOpen, () => setIsMenuOpen(false));
   const selected = layers.find(({ id }) => id === selectedId);
   const menu = isMenuOpen && selected && !isOnBackground && (
     <LayerMenu
@@ -70,7 +73,12 @@ export function LayerPanel(props: LayerPanelProps) {
   );
   const create = actions.create && !isOnBackground ? actions.create : undefined;
   return (
-    <div className={styles.group} data-pinned={panel.isPinned || undefined} onPointerDownCapture={onPress}>
+    <div
+      ref={group}
+      className={styles.group}
+      data-pinned={panel.isPinned || undefined}
+      onPointerDownCapture={onPress}
+    >
       {!isSheet && menu && (
         <div className={styles.beside}>
           <i style={{ flexBasis: menuTop }} />
