@@ -240,23 +240,11 @@ class Grid {
       }
     }
     // Many figures end at the document's edge, but only the background takes up much of it.
-    const isFigure = reachedEdge < 0.8 * (this.#columns + this.#rows);
-    const inked = { ...size, values: blocks.map((kind) => (kind & ink ? 255 : 0)) };
-    const nearInk = growSelection(inked, 5, false).values;
-    if (isFigure) {
-      // Ignore lines that reach the ink: they were inked, or are guide lines. What is left may be an uninked eye.
-      const ignored = enclosed.filter((block) => blocks[block] === pencil && nearInk[block] !== 0);
-      for (const block of ignored) blocks[block] = 0;
-      for (const from of ignored) {
-        for (const step of beside) {
-          if (blocks[from + step] !== pencil) continue;
-          blocks[from + step] = 0;
-          ignored.push(from + step);
-        }
-      }
-    }
+    if (reachedEdge < 0.8 * (this.#columns + this.#rows)) return undefined;
 
     // Then the parts into which the sketch divides it.
+    const inked = { ...size, values: blocks.map((kind) => (kind & ink ? 255 : 0)) };
+    const nearInk = growSelection(inked, 5, false).values;
     const isInked = [false];
     const open: number[] = [];
     for (const first of enclosed) {
@@ -280,10 +268,8 @@ class Grid {
         }
       }
       isInked.push(atInk > 0.15 * outline.length || atEdge > outline.length);
-      // The gaps between the strokes of a line aren't parts, nor are those of a figure's shading.
-      const isGap = isFigure
-        ? found.length < 1.25 * outline.length
-        : found.length < 0.75 * outline.length && parts[start] !== part;
+      // The gaps between the strokes of a line aren't parts.
+      const isGap = found.length < 0.75 * outline.length && parts[start] !== part;
       if (isGap) for (const block of found) parts[block] = gap;
       else for (const block of outline) open.push(block);
     }

@@ -458,35 +458,6 @@ test('a fill runs across a sketch that was drawn over in ink, but stops at the p
   expect(await colors()).toEqual([red, red, red, red, yellow]);
 });
 
-test('inside inked outlines, a colour runs across guide lines and shading, but stops at shapes that were not inked', async () => {
-  const { document, fill, layers } = engine.engine.tools;
-  const draw = (isLine: (x: number, y: number) => boolean) => {
-    const words = Uint32Array.from({ length: 200 * 100 }, (_, i) =>
-      isLine(i % 200, Math.floor(i / 200)) ? 0xff000000 : 0,
-    );
-    return layers.createLayerWithImage(
-      writePng({ ...documentSize, data: new Uint8ClampedArray(words.buffer) }),
-    );
-  };
-  const isFrame = (x: number, y: number, left: number, top: number, right: number, bottom: number) =>
-    Math.abs(Math.min(x - left, y - top, right - x, bottom - y) - 1) <= 1;
-  const isOutline = (x: number, y: number) => isFrame(x, y, 10, 5, 190, 95);
-  const isGuide = (x: number) => Math.abs(x - 90) <= 1;
-  const isShading = (x: number, y: number) =>
-    x > 30 && x < 60 && y > 30 && y < 60 && (x % 6 < 2 || y % 6 < 2);
-  const isShape = (x: number, y: number) => isFrame(x, y, 120, 25, 170, 75);
-  const sketch = await draw((x, y) => isOutline(x, y) || isGuide(x) || isShading(x, y) || isShape(x, y));
-  await layers.setLayerOpacity(sketch, 0.6);
-  await draw(isOutline);
-  await layers.createLayer();
-  await fill.drop(45, 45, [250, 0, 0]);
-  const { data } = readPng(await document.workImage(200, 100))!;
-  const colors = [2, 45, 100, 145, 180].map((x) =>
-    data.subarray((45 * 200 + x) * 4, (45 * 200 + x) * 4 + 3).join(),
-  );
-  expect(colors).toEqual(['255,255,255', '250,0,0', '250,0,0', '255,255,255', '250,0,0']);
-});
-
 /** Lines on paper that isn't quite white, and ends before the document does. */
 function scannedLines(...centers: readonly number[]): Uint8Array<ArrayBuffer> {
   const { data } = readPng(softLines(...centers))!;
