@@ -6,7 +6,7 @@ import { emptySelection, growSelection, type Selection } from './selection.ts';
 
 /*
  * Fills ignore a sketch once it was drawn over in ink. Otherwise they would leave crumbs beside its lines, which show
- * when the sketch is hidden. Where nothing was inked, the sketch still stops the colour.
+ * when the sketch is hidden. Outside of the inked outlines, the sketch still stops the colour where nothing was inked.
  */
 
 /** Returns the strength of a line, from 0 to 255. */
@@ -16,15 +16,15 @@ const alphaAt: Look = ({ width, height, words }, x, y) =>
   x < 0 || y < 0 || x >= width || y >= height ? 0 : words[Math.floor(y) * width + Math.floor(x)]! >>> 24;
 
 /**
- * For black lines on the same layer as colours. The colours' own edges are as dark as the lower lines beside them. A
- * scan is rarely inked on this layer, so even its pale lines count.
+ * Finds ink on a layer that also has colours. Where these end at a lower line, their edges are as dark as that line, so
+ * they aren't ink. A scan is rarely inked on this layer, so there this is true of pale lines, too.
  */
 const inkAbove =
-  (lower: readonly Lines[]): Look =>
+  (lower: readonly Lines[], least: number): Look =>
   (surface, x, y) => {
     const darkness = darknessAt(surface, x, y);
     const isInk =
-      darkness >= 220 &&
+      darkness >= least &&
       !lower.some(({ layer, look }) => look(layer.surface, x, y) > (look === darknessAt ? visible : 150));
     return isInk ? darkness : 0;
   };
@@ -51,8 +51,10 @@ export function withoutSketches(
   const seen = layers.filter((layer) => !layer.isHidden && layer.surface.bounds());
   const lines: Lines[] = [];
   for (const layer of seen) {
-    const found = linesOf(layer, lookFor(layer));
-    const line = found ?? (layer === own ? linesOf(layer, inkAbove([...lines])) : undefined);
+    const inkFrom = (darkness: number) =>
+      layer === own ? linesOf(layer, inkAbove([...lines], darkness)) : undefined;
+    // Ink may be dark grey, unless a colour such as brown hair is as dark.
+    const line = linesOf(layer, lookFor(layer)) ?? inkFrom(200) ?? inkFrom(220);
     if (line) lines.push(line);
   }
   const isFaint = (layer: Layer) => layer !== own && layer.opacity < 0.5;
@@ -103,23 +105,24 @@ export function withoutPaper(layer: Layer): Layer {
 }
 
 /**
- * Whether these lines were drawn over in ink. Ink itself may have a copy or bolder outlines above it, so unless lines are
- * those of a pale sketch, most of them must be covered.
+ * Whether these lines were drawn over in ink. A pale sketch counts even if little of it was inked. Other lines may be ink
+ * themselves, with a copy or bolder outlines above them, so most of them must be covered.
  */
 function isSketch(lines: Lines, higher: readonly Lines[]): boolean {
   const inks = higher.filter(
     (ink) => lines.strength < 0.85 * ink.strength && shareBeside(ink, [lines]) > 0.3,
   );
   if (inks.length === 0) return false;
-  const isPen = lines.layer.opacity >= 0.9 && !hasGrain(lines);
+  const isPen = lines.layer.opacity >= 0.9 && !isPencil(lines);
   const isPale = inks.some(({ strength }) => lines.strength < 0.72 * strength);
   return (isPale && !isPen) || shareBeside(lines, inks) > (isPen ? 0.8 : 0.7);
 }
 
-/** Tells pencils from fine pens: many places are slightly paler than both sides. */
-function hasGrain({ layer: { surface }, look, places }: Lines): boolean {
-  const isGrain = ({ x, y }: Point) => {
+/** Tells sketches from fine ink: many places have a pale colour, or are slightly paler than both sides. */
+function isPencil({ layer: { surface }, look, places }: Lines): boolean {
+  const isPale = ({ x, y }: Point) => {
     const strength = look(surface, x, y);
+    if (darknessAt(surface, x, y) < 0.6 * strength) return true;
     return directions.some(([dx, dy]) =>
       [1, 2, 3].some((far) => {
         const beside = Math.min(
@@ -131,7 +134,7 @@ function hasGrain({ layer: { surface }, look, places }: Lines): boolean {
       }),
     );
   };
-  return places.filter(isGrain).length > 0.22 * places.length;
+  return places.filter(isPale).length > 0.22 * places.length;
 }
 
 /** How much of these lines lies beside others. */
@@ -202,13 +205,15 @@ class Grid {
 
   #mark({ layer: { surface }, look }: Lines, kind: number): void {
     const { words } = surface;
+    // The colour gets through the grain of fainter pencils, and would leave crumbs there.
+    const least = kind === pencil ? 64 : visible;
     for (const tile of surface.tilesIn(surface.whole).filter((one) => !surface.isBlank(one))) {
       const { left, top, width, height } = surface.tileRect(tile);
       for (let y = top; y < top + height; y += 1) {
         // In large documents, half of the pixels are enough, like the black squares of a chessboard.
         const step = this.#size > 2 ? 2 : 1;
         for (let x = left + (y % step); x < left + width; x += step) {
-          if (words[y * surface.width + x]! >>> 24 < visible || look(surface, x, y) < visible) continue;
+          if (words[y * surface.width + x]! >>> 24 < least || look(surface, x, y) < least) continue;
           this.#blocks[this.#blockAt(x, y)]! |= kind;
         }
       }
@@ -239,7 +244,8 @@ class Grid {
         }
       }
     }
-    // Many figures end at the document's edge, but only the background takes up much of it.
+    // Inside a figure, construction circles look just like an eye that wasn't inked, so ignore the whole sketch. Many
+    // figures end at the document's edge, but only the background takes up much of it.
     if (reachedEdge < 0.8 * (this.#columns + this.#rows)) return undefined;
 
     // Then the parts into which the sketch divides it.

@@ -493,6 +493,26 @@ test.each<[name: string, ...layers: [Uint8Array<ArrayBuffer>, opacity: number][]
   expect(colors).toEqual(['250,0,0', '250,0,0', '250,200,0', expect.stringMatching(/^(25\d,?){3}$/)]);
 });
 
+function colored(lines: Uint8Array<ArrayBuffer>, color: readonly number[]): Uint8Array<ArrayBuffer> {
+  const { data } = readPng(lines)!;
+  return writePng({ ...documentSize, data: data.map((value, i) => (i % 4 === 3 ? value : color[i % 4]!)) });
+}
+
+test.each<[name: string, sketch: readonly number[], opacity: number, ink: readonly number[]]>([
+  ['drawn with a light blue pen', [110, 180, 255], 1, [0, 0, 0]],
+  ['below dark grey ink', [0, 0, 0], 0.6, [45, 45, 50]],
+])('colours on the ink layer run across a sketch %s', async (_, sketchColor, opacity, inkColor) => {
+  const { document, fill, layers } = engine.engine.tools;
+  const sketch = await layers.createLayerWithImage(colored(softLines(30, 60, 130, 185), sketchColor));
+  await layers.setLayerOpacity(sketch, opacity);
+  await layers.createLayerWithImage(colored(softLines(63, 133, 188), inkColor));
+  await fill.drop(90, 50, [250, 200, 0]);
+  await fill.drop(10, 50, [250, 0, 0]);
+  const { data } = readPng(await document.workImage(200, 100))!;
+  const colors = [10, 45, 90].map((x) => data.subarray((50 * 200 + x) * 4, (50 * 200 + x) * 4 + 3).join());
+  expect(colors).toEqual(['250,0,0', '250,0,0', '250,200,0']);
+});
+
 test('a stroke keeps the selection that it started with', async () => {
   const { call, lift, draw: begin } = engine;
   await call('rectangleSelectionRegion', { x1: 0, y1: 0, x2: 100, y2: 100, action: 0 });
