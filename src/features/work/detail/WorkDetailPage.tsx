@@ -108,6 +108,7 @@ function useLeaveIfGone(id: number, authorId: number): void {
 }
 
 function WorkDeletedView({ id }: { readonly id: number }) {
+  const page = usePage();
   const [secondsLeft, setSecondsLeft] = useState(2);
   useEffect(() => {
     const timer = setTimeout(() => {
@@ -117,6 +118,13 @@ function WorkDeletedView({ id }: { readonly id: number }) {
     }, 1000);
     return () => clearTimeout(timer);
   }, [id, secondsLeft]);
+  useEffect(
+    () => () => {
+      // The user went back before the countdown ended.
+      if (!page.isOpen) AppEventBus.fire(workDeleted, id);
+    },
+    [id, page],
+  );
   return (
     <AppPageFrame>
       <div className={styles.gone}>

@@ -149,15 +149,13 @@ function useReading(
   // Assume visible at first: bars that appear late are less annoying than bars that vanish.
   const [isInfoSeen, setIsInfoSeen] = useState(true);
   const last = useRef({ top: 0, down: 0 });
-  const areCommentsReached = () => {
-    const top = comments.current?.getBoundingClientRect().top ?? Infinity;
-    return top <= innerHeight;
-  };
+  /** Whether something that begins here is visible, and not behind the bars, which are taller for guests. */
+  const isSeen = useCallback((top: number) => top <= innerHeight - bars.current!.offsetHeight, [bars]);
+  const areCommentsReached = () => isSeen(comments.current?.getBoundingClientRect().top ?? Infinity);
   const lookForInfo = useCallback(() => {
     const { top, height } = info.current!.getBoundingClientRect();
-    // Exclude what is behind the bars, which are taller for guests.
-    setIsInfoSeen(top <= innerHeight - height * 0.1 - bars.current!.offsetHeight);
-  }, [info, bars]);
+    setIsInfoSeen(isSeen(top + height * 0.1));
+  }, [info, isSeen]);
   useEffect(() => {
     // Texts of short works are visible from the start.
     const observer = new IntersectionObserver(lookForInfo, { threshold: [0, 0.1, 0.25, 0.5, 1] });
