@@ -105,7 +105,7 @@ export function withoutPaper(layer: Layer): Layer {
 }
 
 /**
- * Whether these lines were drawn over in ink. A pale sketch counts even if little of it was inked. Other lines may be ink
+ * Whether these lines were drawn over in ink, and not only given a few inked details. Lines that aren't pale may be ink
  * themselves, with a copy or bolder outlines above them, so most of them must be covered.
  */
 function isSketch(lines: Lines, higher: readonly Lines[]): boolean {
@@ -115,14 +115,14 @@ function isSketch(lines: Lines, higher: readonly Lines[]): boolean {
   if (inks.length === 0) return false;
   const isPen = lines.layer.opacity >= 0.9 && !isPencil(lines);
   const isPale = inks.some(({ strength }) => lines.strength < 0.72 * strength);
-  return (isPale && !isPen) || shareBeside(lines, inks) > (isPen ? 0.8 : 0.7);
+  return shareBeside(lines, inks) > (isPen ? 0.8 : isPale ? 0.3 : 0.7);
 }
 
 /** Tells sketches from fine ink: many places have a pale colour, or are slightly paler than both sides. */
 function isPencil({ layer: { surface }, look, places }: Lines): boolean {
   const isPale = ({ x, y }: Point) => {
     const strength = look(surface, x, y);
-    if (darknessAt(surface, x, y) < 0.6 * strength) return true;
+    if (darknessAt(surface, x, y) < 0.7 * strength) return true;
     return directions.some(([dx, dy]) =>
       [1, 2, 3].some((far) => {
         const beside = Math.min(

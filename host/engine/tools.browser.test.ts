@@ -458,6 +458,24 @@ test('a fill runs across a sketch that was drawn over in ink, but stops at the p
   expect(await colors()).toEqual([red, red, red, red, yellow]);
 });
 
+test('a fill stops at the lines of a pencil drawing in which only a detail was inked', async () => {
+  const { document, fill, layers } = engine.engine.tools;
+  const detail = readPng(softLines(60))!;
+  detail.data.fill(0, 0, 30 * 200 * 4).fill(0, 60 * 200 * 4);
+  const drawn = readPng(softLines(130))!;
+  const data = drawn.data.map((value, i) => Math.max(value, detail.data[i]!));
+  const pencil = await layers.createLayerWithImage(writePng({ ...documentSize, data }));
+  await layers.setLayerOpacity(pencil, 0.7);
+  await layers.createLayerWithImage(writePng(detail));
+  await layers.createLayer();
+  await fill.drop(90, 50, [250, 200, 0]);
+  const picture = readPng(await document.workImage(200, 100))!.data;
+  const colors = [10, 90, 170].map((x) =>
+    picture.subarray((50 * 200 + x) * 4, (50 * 200 + x) * 4 + 3).join(),
+  );
+  expect(colors).toEqual(['250,200,0', '250,200,0', '255,255,255']);
+});
+
 /** Lines on paper that isn't quite white, and ends before the document does. */
 function scannedLines(...centers: readonly number[]): Uint8Array<ArrayBuffer> {
   const { data } = readPng(softLines(...centers))!;

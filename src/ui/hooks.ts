@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore, type RefObject } from 'react';
+import { useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react';
 import type { Provider } from '../core/container.ts';
 import { isEqual } from '../core/isEqual.ts';
 import { container } from '../core/state.ts';
@@ -33,23 +33,6 @@ export function useBackOnline(onBack: () => unknown): void {
       }),
     [],
   );
-}
-
-/** While this is open, calls back when the user presses anything outside the element. */
-export function usePressElsewhere(
-  element: RefObject<Element | null>,
-  isOpen: boolean,
-  onPress: () => void,
-): void {
-  const press = useEffectEvent(onPress);
-  useEffect(() => {
-    if (!isOpen) return undefined;
-    const down = ({ target }: Event) => {
-      if (!element.current!.contains(target as Node)) press();
-    };
-    addEventListener('pointerdown', down, { capture: true });
-    return () => removeEventListener('pointerdown', down, { capture: true });
-  }, [element, isOpen]);
 }
 
 function useListen(provider: Provider<unknown>): (listener: () => void) => () => void {

@@ -1,11 +1,11 @@
 import { Fragment, useEffect, useRef, useState, type ReactNode } from 'react';
 import { formatCssColor } from '../../core/color.ts';
 import { clamp } from '../../core/pixels/geometry.ts';
-import { usePressElsewhere } from '../../ui/hooks.ts';
 import { useLineSorting } from '../../ui/lineSorting.ts';
 import styles from './LayerList.module.css';
 import type { LayerActions, PanelBackground, PanelLayer } from './panelLayers.ts';
 import { LayerDetail, LayerRow } from './LayerRow.tsx';
+import { usePressElsewhere } from './pressElsewhere.ts';
 import { useSwipeAside } from './swipeAside.ts';
 
 /** Width of the buttons that a swipe uncovers. */

@@ -122,10 +122,14 @@ test('a swipe counts although the page was too busy to show it', async () => {
   expect(actions.copy).toHaveBeenCalledExactlyOnceWith('上');
 });
 
-test('the menu closes when the user presses anything outside the panel', async () => {
+test('the menu closes when the user presses anything outside the panel, but not for a resting hand', async () => {
   await button('中').click();
+  const press = (width: number) =>
+    document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, width }));
+  press(100);
+  await waitUntilStill();
   await expect.element(button('重命名')).toBeVisible();
-  document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  press(20);
   await expect.element(button('重命名')).not.toBeInTheDocument();
 });
 

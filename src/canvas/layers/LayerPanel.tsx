@@ -2,13 +2,13 @@ import { useRef, useState, type ReactNode } from 'react';
 import { MdAdd, MdArrowBack } from 'react-icons/md';
 import type { Argb } from '../../core/color.ts';
 import { FloatingPanel, PanelButton, usePanelsAreSheets } from '../../ui/FloatingPanel.tsx';
-import { usePressElsewhere } from '../../ui/hooks.ts';
 import { ColorPicker } from '../controls/ColorPicker.tsx';
 import { useHeldValue } from './heldValue.ts';
 import { LayerList } from './LayerList.tsx';
 import { LayerMenu } from './LayerMenu.tsx';
 import styles from './LayerPanel.module.css';
 import type { LayerActions, PanelBackground, PanelLayer } from './panelLayers.ts';
+import { usePressElsewhere } from './pressElsewhere.ts';
 
 interface LayerPanelProps {
   /** Top first. */

@@ -56,7 +56,7 @@ const holdTime = 500;
 /** An older stroke was intended, so a second finger ends it instead of cancelling it. */
 const youngStroke = 400;
 /** Fingertips are narrower than this. */
-const palmWidth = 64;
+export const palmWidth = 64;
 /** For this long after a pen was near, touches may come from the hand that holds it. */
 const penTime = 1000;
 
