@@ -115,7 +115,7 @@ function isSketch(lines: Lines, higher: readonly Lines[]): boolean {
   if (inks.length === 0) return false;
   const isPen = lines.layer.opacity >= 0.9 && !isPencil(lines);
   const isPale = inks.some(({ strength }) => lines.strength < 0.72 * strength);
-  return shareBeside(lines, inks) > (isPen ? 0.8 : isPale ? 0.3 : 0.7);
+  return shareBeside(lines, inks) > (isPen ? 0.85 : isPale ? 0.3 : 0.6);
 }
 
 /** Tells sketches from fine ink: many places have a pale colour, or are slightly paler than both sides. */
@@ -273,7 +273,7 @@ class Grid {
           }
         }
       }
-      isInked.push(atInk > 0.15 * outline.length || atEdge > outline.length);
+      isInked.push(atInk > 0.25 * outline.length || atEdge > outline.length);
       // The gaps between the strokes of a line aren't parts.
       const isGap = found.length < 0.75 * outline.length && parts[start] !== part;
       if (isGap) for (const block of found) parts[block] = gap;
