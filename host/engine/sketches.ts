@@ -259,12 +259,12 @@ class Grid {
       const found = [first];
       const outline: number[] = [];
       parts[first] = part;
-      let atInk = 0;
+      let [atInk, atEdge] = [0, 0];
       for (const from of found) {
         for (const step of beside) {
           const to = from + step;
-          if (blocks[to] === outside) continue;
-          if (blocks[to] !== 0) {
+          if (blocks[to] === outside) atEdge += 1;
+          else if (blocks[to] !== 0) {
             outline.push(from);
             if (nearInk[to] !== 0) atInk += 1;
           } else if (parts[to] === unknown) {
@@ -273,7 +273,7 @@ class Grid {
           }
         }
       }
-      isInked.push(atInk > 0.3 * outline.length);
+      isInked.push(atInk > 0.3 * outline.length || atEdge > 1.5 * outline.length);
       // The gaps between the strokes of a line aren't parts.
       const isGap = found.length < 0.75 * outline.length && parts[start] !== part;
       if (isGap) for (const block of found) parts[block] = gap;
