@@ -105,8 +105,8 @@ export function withoutPaper(layer: Layer): Layer {
 }
 
 /**
- * Whether these lines were drawn over in ink, and not only given a few inked details. Lines that aren't pale may be ink
- * themselves, with a copy or bolder outlines above them, so most of them must be covered.
+ * Whether these lines were drawn over in ink, and not only given a few inked details. Unless they are pale pencil lines,
+ * they may be ink themselves, with a copy or bolder outlines above them, so most of them must be covered.
  */
 function isSketch(lines: Lines, higher: readonly Lines[]): boolean {
   const inks = higher.filter(
@@ -273,6 +273,7 @@ class Grid {
           }
         }
       }
+      // A guide line across the document cuts off strips that lie mostly at its edge. It stops no colour, either.
       isInked.push(atInk > 0.3 * outline.length || atEdge > 1.5 * outline.length);
       // The gaps between the strokes of a line aren't parts.
       const isGap = found.length < 0.75 * outline.length && parts[start] !== part;

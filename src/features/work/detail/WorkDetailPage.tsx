@@ -120,7 +120,7 @@ function WorkDeletedView({ id }: { readonly id: number }) {
   }, [id, secondsLeft]);
   useEffect(
     () => () => {
-      // The user went back before the countdown ended.
+      // The lists also drop the work if the user goes back before the countdown ends.
       if (!page.isOpen) AppEventBus.fire(workDeleted, id);
     },
     [id, page],
