@@ -34,6 +34,8 @@ export class Refusal extends Error {
 export const badRequest = (message = '请求参数错误') => new Refusal(400, message);
 /** The app then uploads its files again: unused ones are deleted after some days. */
 export const fileNotFound = (message = '图片已失效，请重试') => new Refusal(404_100, message);
+/** The app asks its user before it creates something anew that was deleted. */
+export const deletedSince = () => new Refusal(404_200, '内容已被删除');
 export const notFound = (message = '请求的内容不存在或已删除') => new Refusal(404, message);
 
 /** For ids in a body. */

@@ -5,7 +5,7 @@ import type { Store, Value } from './store.ts';
 import { day, hour } from './times.ts';
 
 /** The app renews both tokens when the access token has 2 minutes left, or the refresh token 4 days. */
-const lifetime = { access: 2 * hour, refresh: 30 * day };
+export const lifetime = { access: 2 * hour, refresh: 30 * day };
 
 export interface Tokens {
   readonly accessToken: string;

@@ -2,6 +2,7 @@ import { close, existsSync, fdatasync, mkdirSync, open, readFileSync, rmSync } f
 import { dirname, join } from 'node:path';
 import sqlite, { type BindValues, type Database, type Statement } from 'node-sqlite3-wasm';
 import { doSome } from './every.ts';
+import { deletedSince } from './reply.ts';
 import { searchTokens } from './searchTokens.ts';
 
 export type Value = string | number | null | Uint8Array;
@@ -100,10 +101,12 @@ export class Store {
 
   /**
    * Creates a row for a person unless the same request has already created it, which happens when the answer was lost.
-   * Returns the row's id. `create` must store the request's id in the row.
+   * Returns the row's id. `create` must store the request's id in the row. Refuses if `retireRequest` was called.
    */
   once(table: string, userId: number, requestId: string | null, create: () => number): number {
     return this.transaction(() => {
+      const isGone = 'select 1 from deleted_requests where user_id = ? and request_id = ?';
+      if (this.get(isGone, userId, requestId)) throw deletedSince();
       const known = this.get<{ readonly id: number }>(
         `select id from ${table} where user_id = ? and request_id = ?`,
         userId,
@@ -111,6 +114,12 @@ export class Store {
       );
       return known?.id ?? create();
     });
+  }
+
+  /** Call this when deleting what a request has created: repeating it, however late, must not create it again. */
+  retireRequest(userId: number, requestId: string | null): void {
+    if (requestId === null) return;
+    this.run('insert or ignore into deleted_requests values (?, ?)', userId, requestId);
   }
 
   /** Deletes rows for about 10 ms, so that other requests needn't wait. Returns whether there may be more. */

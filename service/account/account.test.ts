@@ -105,7 +105,9 @@ describe('a text message code', () => {
     advanceClock(5 * 60_000 + 1);
     expect(await login(device, mobile)).toBe('验证码已过期，请重新获取');
     await send(device, mobile);
-    expect(await login(device, mobile)).toBeUndefined();
+    // The second time, as after a lost answer.
+    for (let times = 0; times < 2; times += 1) expect(await login(device, mobile)).toBeUndefined();
+    advanceClock(61_000);
     expect(await login(device, mobile)).toBe('验证码已使用，请重新获取');
   });
 
@@ -389,6 +391,16 @@ describe('deleting an account', () => {
     await device.login(mobile);
     expect(await device.call('/users/me/account-deletion/status')).toMatchObject({ status: 'PENDING' });
     advanceClock(7 * day + 1);
+    expect((await new Client().login(mobile)).user.id).toBe(user.id);
+  });
+
+  test('is cancelled if its answer was lost and the person goes on using the app', async () => {
+    const [device, mobile] = [new Client(), newMobile()];
+    const { user, refreshToken } = await device.login(mobile);
+    await device.requestDeletion();
+    advanceClock(day);
+    expect(await device.call('/auth/refresh', { refreshToken })).toMatchObject({ user: { id: user.id } });
+    advanceClock(6 * day + 1);
     expect((await new Client().login(mobile)).user.id).toBe(user.id);
   });
 

@@ -1,7 +1,8 @@
 import { badRequest } from '../reply.ts';
 import type { Service } from '../service.ts';
+import { lifetime } from '../sessions.ts';
 import type { Store } from '../store.ts';
-import { day, hour } from '../times.ts';
+import { day, hour, minute } from '../times.ts';
 import type { Uploads } from '../uploads.ts';
 import type { Users } from '../users.ts';
 
@@ -72,12 +73,15 @@ export class Deletions {
       'select * from deletions where canceled_at is null and finalized_at is null and ends_at <= ?',
       Date.now(),
     );
-    for (const { user_id: userId, last_session: lastSession } of due) {
+    for (const { user_id: userId, requested_at: requestedAt, last_session: lastSession } of due) {
       const hasReturned = this.#store.get(
-        'select 1 from sessions where user_id = ? and id > ? and is_replaced = 0 and refresh_ends > ?',
+        `select 1 from sessions where user_id = ? and is_replaced = 0 and refresh_ends > ?
+           and (id > ? or access_ends > ?)`,
         userId,
-        lastSession,
         Date.now(),
+        lastSession,
+        // Renewed since. The app signs out after the request, unless it got no answer.
+        requestedAt + lifetime.access + minute,
       );
       if (hasReturned) this.#cancel(userId);
       else if (!this.#ending.has(userId)) void this.#finalize(userId);

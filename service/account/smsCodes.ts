@@ -76,7 +76,10 @@ export class SmsCodes {
     if (!process.env.VITEST) console.log(`短信验证码 ${maskMobile(mobile)}: ${code}`);
   }
 
-  /** Accepts only the latest code that this device has requested, once, and for five minutes. */
+  /**
+   * Accepts only the latest code that this device has requested, once, and for five minutes. In the first minute the app
+   * can't request another one, so the same one works again in case the answer was lost.
+   */
   use(context: Context, mobile: string, scene: Scene, code: string): void {
     const sent = this.#store.get<SentCode>(
       'select * from sms_codes where device_id = ? and mobile = ? and scene = ? order by id desc limit 1',
@@ -85,7 +88,7 @@ export class SmsCodes {
       scene,
     );
     if (!sent) throw badRequest('请先获取验证码');
-    if (sent.is_used) throw badRequest('验证码已使用，请重新获取');
+    if (sent.is_used && Date.now() - sent.sent_at > minute) throw badRequest('验证码已使用，请重新获取');
     if (Date.now() - sent.sent_at > codeLifetime) throw badRequest('验证码已过期，请重新获取');
     if (sent.tries >= maxTries) throw badRequest('验证码错误次数过多，请重新获取');
     if (sent.code !== code) {

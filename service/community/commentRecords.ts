@@ -9,6 +9,7 @@ export interface CommentRow {
   readonly id: number;
   readonly work_id: number;
   readonly user_id: number;
+  readonly request_id: string | null;
   readonly parent_id: number;
   readonly reply_to_id: number | null;
   readonly created_at: number;

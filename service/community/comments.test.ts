@@ -65,6 +65,22 @@ test('comments are sorted by popularity, without duplicates, with the highlighte
   expect(tries[0]).toEqual(tries[1]);
 });
 
+test('a deleted comment doesn’t come back, however late its request is repeated', async () => {
+  const [author, reader] = await join(2);
+  const workId = await author.publish();
+  const say = (requestId: string) => reader.post('/comments', { workId, content: '路过', requestId });
+  const id = (await say('deleted')).id as number;
+  await author.post(`/comments/${id}/delete`);
+  await say('withdrawn');
+  for (const requestId of ['withdrawn', 'on its way']) await reader.post('/comments/withdraw', { requestId });
+  expect(await Promise.all(['deleted', 'withdrawn', 'on its way'].map(say))).toEqual(Array(3).fill(404_200));
+  expect(await reader.ids(`/comments?workId=${workId}`)).toEqual([]);
+  // The ids belong to their sender.
+  expect(await author.post('/comments', { workId, content: '欢迎', requestId: 'withdrawn' })).toHaveProperty(
+    'id',
+  );
+});
+
 test('long runs of line breaks are shortened', async () => {
   const [reader] = await join(1);
   const workId = await reader.publish();

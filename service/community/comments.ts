@@ -18,14 +18,16 @@ const query = v.object({
   cursor: v.optional(v.string()),
 });
 
+/** The same for each attempt, so that a comment isn't posted twice after a lost answer. */
+const requestKey = v.pipe(v.string(), v.maxLength(64));
+
 const newComment = v.object({
   workId: integer,
   content: v.pipe(v.string(), v.maxLength(2000)),
   imageUrls: v.optional(v.pipe(v.array(v.string()), v.maxLength(9)), []),
   parentId: v.nullish(integer),
   replyToCommentId: v.nullish(integer),
-  /** The same for each attempt, so that a comment isn't posted twice after a lost answer. */
-  requestId: v.optional(v.pipe(v.string(), v.maxLength(64))),
+  requestId: v.optional(requestKey),
 });
 
 const maxLines = 20;
@@ -127,7 +129,23 @@ export const comments: Family = (service, { guests, members }) => {
         // Deleting again isn't an error: the first answer may have been lost.
         if (!comment) return;
         if (userId !== comment.user_id && userId !== comment.author) throw noComment();
+        store.retireRequest(comment.user_id, comment.request_id);
         remove(comment);
+      });
+      return ok(context, { success: true });
+    })
+    // Deletes a comment whose sender never got its id, or keeps it from appearing if it is still on its way.
+    .post('/community/comments/withdraw', async (context) => {
+      const { userId } = context.var;
+      const { requestId } = await bodyOf(context, v.object({ requestId: requestKey }));
+      store.transaction(() => {
+        store.retireRequest(userId, requestId);
+        const comment = store.get<CommentRow>(
+          'select * from comments where user_id = ? and request_id = ? and not is_deleted',
+          userId,
+          requestId,
+        );
+        if (comment) remove(comment);
       });
       return ok(context, { success: true });
     });

@@ -78,6 +78,10 @@ describe('a work', () => {
     const tries = await Promise.all([1, 2, 3].map(() => author.publish({ requestId: '1767100000000' })));
     expect(new Set(tries).size).toBe(1);
     expect(await author.ids(`/users/${author.id}/works`)).toEqual([tries[0]]);
+    // Not even after it was deleted on another device.
+    await author.post(`/works/${tries[0]}/delete-own`);
+    const again = await author.work({ requestId: '1767100000000' });
+    expect(await author.post('/works/publish', again)).toBe(404_200);
   });
 
   test.each([
