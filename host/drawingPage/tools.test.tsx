@@ -10,7 +10,7 @@ import type { PageSession } from '../../src/core/host/drawingPage/session.ts';
 import '../../src/data/testService.ts';
 import { CanvasSubject } from '../../src/features/ai/canvasSubject.ts';
 import type { Engine } from '../engine/index.ts';
-import { at, button, canDraw, openTestCanvas, pageIsGone, places, reopen, swipe } from './testPage.tsx';
+import { at, button, openTestCanvas, pageIsGone, places, reopen, swipe } from './testPage.tsx';
 import { touch } from '../../src/ui/testTouch.ts';
 
 describe.each(places)('on the page of %s,', (place) => {
@@ -253,28 +253,24 @@ describe.each(places)('on the page of %s,', (place) => {
     visibility.mockRestore();
   };
 
-  test.each([
-    ['at sign-out', closeOpenCanvas],
-    ['when the page is hidden', hide],
-  ])('an open transform and a spreading colour are saved %s', async (_, end) => {
-    const savedPlace = async () => {
-      const { offsetX, imageWidth } = (await loadCanvasLayers(canvasId))!.layers[0]!;
-      return [offsetX, imageWidth];
-    };
+  const savedPlace = async () => {
+    const { offsetX, imageWidth } = (await loadCanvasLayers(canvasId))!.layers[0]!;
+    return [offsetX, imageWidth];
+  };
+
+  test('an open transform is applied and saved at sign-out', async () => {
     await paint();
     await button('变换').click();
     await expect.element(button('完成')).toBeVisible();
     await swipe(at(150, 150), at(190, 150));
-    await end();
-    await expect.poll(savedPlace).toEqual([140, 100]);
-    if (end === hide) await expect.element(button('完成')).toBeVisible();
+    await closeOpenCanvas();
+    expect(await savedPlace()).toEqual([140, 100]);
+  });
 
-    if (end === closeOpenCanvas) {
-      await leaving;
-      await pageIsGone();
-      leaving = reopen(place, canvasId);
-      await canDraw();
-    }
+  test.each([
+    ['at sign-out', closeOpenCanvas],
+    ['when the page is hidden', hide],
+  ])('a spreading colour is saved %s', async (_, end) => {
     await button('颜色').hover();
     const { left, top, width, height } = button('颜色').element().getBoundingClientRect();
     await swipe([left + width / 2, top + height / 2], at(20, 20));
@@ -282,22 +278,30 @@ describe.each(places)('on the page of %s,', (place) => {
     await expect.poll(savedPlace).toEqual([0, 300]);
   });
 
-  test.each(['of a selected part', 'below an open panel'])(
-    'a transform %s has ended after a look at another app',
-    async (kind) => {
+  test.each(['a layer', 'a selected part'])(
+    'a look at another app changes nothing while %s is moved',
+    async (moved) => {
+      const part = { left: 100, top: 150, width: 50, height: 50 };
       await paint();
-      const part = { left: 100, top: 150, width: 100, height: 50 };
-      const hasPanel = kind === 'below an open panel';
-      if (!hasPanel) await engine.tools.selection.selectRectangle(part, 'replace');
-      await button('变换').click();
-      await expect.element(button('完成')).toBeVisible();
-      await swipe(at(150, 175), at(150, 195));
-      if (hasPanel) await button('AI').click();
-      await hide();
-      await expect.poll(async () => (await loadCanvasLayers(canvasId))!.layers[0]!.offsetY).toBe(180);
-      await expect.element(button('完成')).not.toBeInTheDocument();
-      await expect.element(button('AI')).toHaveAttribute('aria-expanded', String(hasPanel));
-      if (hasPanel) await button('AI').click();
+      if (moved === 'a selected part') await engine.tools.selection.selectRectangle(part, 'replace');
+      for (const end of ['取消', '完成']) {
+        await button('变换').click();
+        await expect.element(button('完成')).toBeVisible();
+        // Most of it lies outside the document now.
+        await swipe(at(125, 175), at(285, 175));
+        await hide();
+        await expect.poll(savedPlace).toEqual([100, 100]);
+        // A transform that had ended would move nothing back.
+        await swipe(at(285, 175), at(125, 175));
+        await swipe(at(125, 175), at(125, 225));
+        await button(end).click();
+        await expect.element(button('完成')).not.toBeInTheDocument();
+        const height = moved === 'a layer' ? 100 : 150;
+        const top = moved === 'a layer' ? 150 : 100;
+        expect(await boundsNow()).toEqual([end === '取消' ? [100, 100, 100, 100] : [100, top, 100, height]]);
+      }
+      await button('撤销').click();
+      await expect.poll(boundsNow).toEqual([[100, 100, 100, 100]]);
       await leave();
     },
   );

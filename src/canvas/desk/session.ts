@@ -7,8 +7,6 @@ import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { hideLoading, showLoading } from '../../ui/loading.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import type { Drawing } from './drawing.ts';
-import { Panels } from './panels.ts';
-import { selectionOf } from './tools/selection.ts';
 import { transformOf } from './tools/transform.ts';
 
 /** Runs until the user has left the drawing page and everything is saved. */
@@ -105,18 +103,13 @@ export async function saveBeforeLeaving(drawing: Drawing): Promise<boolean> {
   }
 }
 
-/** The pixels first, since the page may soon be frozen. */
+/**
+ * An open transform stays open, since most people soon return; until it ends, saves contain the old pixels. The pixels
+ * come before the preview, since the page may soon be frozen.
+ */
 async function saveHidden(drawing: Drawing): Promise<void> {
   await endStroke(drawing);
-  const toolbox = container.controller(drawing.toolbox);
-  const transform = container.controller(transformOf(drawing));
-  const { isChanged } = transform;
-  const { hasSelection } = container.read(selectionOf(drawing));
-  if (isChanged || toolbox.isBusy) await toolbox.finish();
-  // Most people only look at another app, and then go on. But a selected part has joined its layer now, and an open panel
-  // would close.
-  const goesOn = !hasSelection && !Panels.hasUnpinned(toolbox.state.panels);
-  if (isChanged && goesOn) await transform.begin();
+  await container.controller(drawing.toolbox).whenIdle();
   const saver = container.controller(drawing.saving);
   await saver.save('requestFlushFast');
   await saver.save();

@@ -69,6 +69,11 @@ export class ToolboxController extends Controller<Toolbox> {
     const end = this.#endTool;
     this.#endTool = undefined;
     if (end) await attempt(async () => end());
+    await this.whenIdle();
+  }
+
+  /** Waits for all queued actions. The selected tool goes on. */
+  async whenIdle(): Promise<void> {
     await this.#queue;
   }
 
