@@ -70,7 +70,7 @@ async function tryLoadLayers(
   canvasId: string,
 ): Promise<{ stored?: CanvasLayers | undefined; error?: Error }> {
   try {
-    return { stored: await loadCanvasLayers(canvasId) };
+    return { stored: await loadCanvasLayers(canvasId, true) };
   } catch (error) {
     if (error instanceof DamagedLayersError) return { error };
     throw error;

@@ -95,7 +95,12 @@ describe('a damaged canvas opens with everything that can be restored', () => {
       whole,
       undefined,
     ],
-    ['an entry of the list', () => changeRecords((layers) => [...layers, 'broken']), whole, undefined],
+    [
+      'an entry of the list, when the backup is older than the pictures',
+      async () => (await drawMore(), await changeRecords(([red, , black]) => [red, 'broken', black])),
+      ['红 red 1', '蓝 green 5', '图层 3 black 9'],
+      '作品数据已损坏，已恢复到最近的备份',
+    ],
     [
       'two layers with one id',
       () => changeRecords(([red, blue]) => [red, { ...blue, id: red!.id }]),

@@ -112,7 +112,7 @@ function read(canvasId: string, givenSize?: Size): Promise<LoadedCanvas> {
   return readFiles(canvasId, async () => {
     const [meta, stored] = await Promise.all([
       CanvasStorage.findCanvasById(canvasId),
-      loadCanvasLayers(canvasId),
+      loadCanvasLayers(canvasId, true),
     ]);
     if (!stored) throw new DamagedLayersError('图层列表缺失');
     const ids = stored.layers.map(({ id }) => id);

@@ -161,11 +161,11 @@ async function snapshotFolders(canvasId: string): Promise<readonly string[]> {
 async function commitSnapshot(canvasId: string): Promise<void> {
   const [meta, stored] = await Promise.all([
     CanvasStorage.findCanvasById(canvasId),
-    loadCanvasLayers(canvasId),
+    // A damaged canvas must not replace the backups that could repair it.
+    loadCanvasLayers(canvasId, true),
   ]);
   if (!stored) return;
   const pngs = await Promise.all(stored.layers.map(findLayerPng));
-  // A damaged canvas must not replace the backups that could repair it.
   if (stored.layers.some((layer, i) => !pngs[i] && layerExpectsPixels(layer)))
     throw new Error('图层文件缺失');
   const manifest = {

@@ -19,10 +19,16 @@ export class DamagedLayersError extends Error {
 
 const parts = ['layers', 'bgLayer', 'selectedLayerId'] as const;
 
-/** Resolves to undefined if no layers were ever stored. */
-export async function loadCanvasLayers(canvasId: string): Promise<CanvasLayers | undefined> {
+/**
+ * Resolves to undefined if no layers were ever stored. Leaves out damaged ones, or throws a `DamagedLayersError` if
+ * `needsAll` is set.
+ */
+export async function loadCanvasLayers(
+  canvasId: string,
+  needsAll = false,
+): Promise<CanvasLayers | undefined> {
   const values = await layerBox.getAll(parts.map((part) => keyOf(canvasId, part)));
-  return readLayers(canvasId, values);
+  return readLayers(canvasId, values, needsAll);
 }
 
 /** Changes a canvas's layers in one transaction. If `change` throws, nothing is written. */
@@ -58,7 +64,11 @@ function recordsOf(canvasId: string, { layers, background, selectedLayerId }: Ca
   };
 }
 
-function readLayers(canvasId: string, values: readonly unknown[]): CanvasLayers | undefined {
+function readLayers(
+  canvasId: string,
+  values: readonly unknown[],
+  needsAll = false,
+): CanvasLayers | undefined {
   const [list, background, selected] = values;
   if (list === undefined) return undefined;
   if (!Array.isArray(list)) throw new DamagedLayersError('图层列表存储结构损坏');
@@ -66,7 +76,7 @@ function readLayers(canvasId: string, values: readonly unknown[]): CanvasLayers 
   if (maps.length < list.length) {
     logTaggedError('图层存储', 'loadCanvasLayers', `图层列表存在无效条目 canvasId=${canvasId}`);
     // A list with only damaged entries must not look like an empty canvas.
-    if (maps.length === 0) throw new DamagedLayersError('图层列表存在无效条目');
+    if (needsAll || maps.length === 0) throw new DamagedLayersError('图层列表存在无效条目');
   }
   const backgroundMap = asJsonMap(background);
   return {
