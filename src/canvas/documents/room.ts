@@ -1,4 +1,4 @@
-import { isStorageFull, removeFile } from '../../core/files.ts';
+import { isStorageFull, joinPath, openTemporaryFolder, removeFile, writeFile } from '../../core/files.ts';
 import { logTaggedWarning } from '../../core/log.ts';
 import { changeFiles } from '../layers/layerImages.ts';
 import { framesToRemove } from './playback/budget.ts';
@@ -8,8 +8,8 @@ import { CanvasBackupService } from './snapshots.ts';
 const spareBytes = 100_000;
 
 /**
- * Runs `work`. If the device is full, this frees as much space as `work` still needs, and runs it once more. Film frames
- * go first, then old backups. If they take less than that, they stay.
+ * Runs `work`. If the device is full, this makes room for what `work` still needs, and runs it once more. Film frames go
+ * first, then old backups. If that wouldn't be enough, they stay.
  */
 export async function withRoom<T>(work: () => Promise<T>, missingBytes: () => Promise<number>): Promise<T> {
   try {
@@ -20,7 +20,7 @@ export async function withRoom<T>(work: () => Promise<T>, missingBytes: () => Pr
   }
 }
 
-/** Resolves to whether the space was freed. */
+/** Resolves to whether there is enough space now. */
 async function makeRoom(bytes: number): Promise<boolean> {
   const frames = await framesToRemove(bytes);
   let freed = frames.bytes;
@@ -30,7 +30,7 @@ async function makeRoom(bytes: number): Promise<boolean> {
     backups.push(backup);
     freed += backup.bytes;
   }
-  const isEnough = freed >= bytes;
+  const isEnough = freed >= bytes || (freed > 0 && (await isFree(bytes - freed)));
   logTaggedWarning('画布存储', 'makeRoom', `存储空间不足 bytes=${bytes} freed=${isEnough ? freed : 0}`);
   if (!isEnough) return false;
   await Promise.all([
@@ -39,4 +39,18 @@ async function makeRoom(bytes: number): Promise<boolean> {
     ...backups.map(({ canvasId, path }) => changeFiles(canvasId, () => removeFile(path))),
   ]);
   return true;
+}
+
+/** Tries it out: browsers only estimate how much is free. */
+async function isFree(bytes: number): Promise<boolean> {
+  const folder = await openTemporaryFolder();
+  try {
+    await writeFile(joinPath(folder.path, 'space'), new Uint8Array(bytes));
+    return true;
+  } catch (error) {
+    if (isStorageFull(error)) return false;
+    throw error;
+  } finally {
+    await folder.release();
+  }
 }

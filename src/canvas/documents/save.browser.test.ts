@@ -18,6 +18,7 @@ import { saveCheckpoint } from './save.ts';
 import { unfinishedWork } from './unfinished.ts';
 import type { SaveRequest } from './saveRequest.ts';
 import { backupFolderOf, CanvasBackupService } from './snapshots.ts';
+import { withRoom } from './room.ts';
 import { clearDevice, colorOf, onFullDevice, pictureFile, spoilFile } from './testCanvas.ts';
 
 const size = { width: 64, height: 48 };
@@ -323,6 +324,20 @@ test('on a full device, the preview gets its space, too, so that nobody sees or 
   const request = { ...(await page.request()), previewImagePath };
   expect(await onFullDevice(() => saveCheckpoint(request))).toMatchObject({ saved: true });
   expect(await colorOf(previewPathOf(canvasId))).toBe('red');
+});
+
+test.each([
+  ['makes room if only a part of the space is missing', 60_000, true],
+  ['deletes nothing if what is free and what could go are too little', 30_000, false],
+])('a nearly full device %s', async (_, freeBytes, fits) => {
+  const frames = joinPath(archiveRootOf('u7_1'), 'frames');
+  for (let i = 0; i < 3; i += 1) await writeFile(joinPath(frames, `${i}.jpg`), new Uint8Array(45_000));
+  const path = joinPath(folders.documents, 'new.png');
+  const write = () => writeFile(path, new Uint8Array(80_000));
+  const writing = onFullDevice(() => withRoom(write, async () => 80_000), freeBytes);
+  await (fits ? writing : expect(writing).rejects.toThrow());
+  expect(await fileExists(path)).toBe(fits);
+  expect((await listFolder(frames)).length).toBe(fits ? 0 : 3);
 });
 
 test('a save that can’t fit on a full device fails and says why, and deletes nothing', async () => {

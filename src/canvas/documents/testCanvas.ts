@@ -49,12 +49,12 @@ export async function colorOf(path: string): Promise<string> {
   ]!;
 }
 
-/** Leaves no space for new files while `work` runs. */
-export async function onFullDevice<T>(work: () => Promise<T>): Promise<T> {
+/** Leaves little or no space for new files while `work` runs. */
+export async function onFullDevice<T>(work: () => Promise<T>, freeBytes = -1000): Promise<T> {
   const { usage = 0 } = await navigator.storage.estimate();
   const limit = (given: { readonly quotaSize?: number }) =>
     cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin, ...given });
-  await limit({ quotaSize: Math.max(1, usage - 1000) });
+  await limit({ quotaSize: Math.max(1, usage + freeBytes) });
   try {
     return await work();
   } finally {
