@@ -1,13 +1,23 @@
 import { format } from 'node:util';
 import { hour } from './times.ts';
 
-let logged = { hour: 0, texts: new Set<string>() };
+/** Per hour. */
+const maxErrors = 100;
+const maxLength = 5000;
 
-/** Logs an error, but the same one only once an hour: a full disk or a damaged row would flood the log. */
-export function logError(what: string, error: unknown): void {
+let logged = { hour: 0, kinds: new Set<string>() };
+
+/**
+ * Logs an error, but each kind only once an hour: a full disk, a damaged row or an attacker would flood the log. The
+ * kind is `what`, and where in the code it happened. Put what a requester has chosen into `details`.
+ */
+export function logError(what: string, error: unknown, details = ''): void {
   const now = Math.floor(Date.now() / hour);
-  if (logged.hour !== now) logged = { hour: now, texts: new Set() };
-  const text = format('%s', what, error);
-  if (!logged.texts.has(text)) console.error(text);
-  logged.texts.add(text);
+  if (logged.hour !== now) logged = { hour: now, kinds: new Set() };
+  const { stack = '', message = '' } = error instanceof Error ? error : {};
+  // Messages can contain requested paths.
+  const kind = what + stack.slice(stack.lastIndexOf(message) + message.length);
+  if (logged.kinds.has(kind) || logged.kinds.size === maxErrors) return;
+  logged.kinds.add(kind);
+  console.error(format('%s', what, details.slice(0, 200), error).slice(0, maxLength));
 }

@@ -1,6 +1,7 @@
 import { fork, type ChildProcess } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { logError } from './log.ts';
 import type { PictureAnswer, PictureJobs, PictureOrder } from './pictureProcess.ts';
 
 /*
@@ -26,7 +27,7 @@ function startProcess(): ChildProcess {
   // Lets the service exit.
   child.unref();
   child.channel!.unref();
-  child.on('error', (error) => console.error('Picture process', error));
+  child.on('error', (error) => logError('Picture process:', error));
   return child;
 }
 

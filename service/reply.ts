@@ -119,6 +119,6 @@ export function refuse(context: Context, error: Error, explained: unknown = erro
   if (error instanceof Refusal) {
     return answer(context, error.status, { code: error.code, message: error.message, data: null });
   }
-  logError(`${context.req.method} ${context.req.path}`, explained);
+  logError('Request failed:', explained, `${context.req.method} ${context.req.path}`);
   return answer(context, 500, { code: 500, message: '服务器开小差了，请稍后再试', data: null });
 }

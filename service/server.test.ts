@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, fstatSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { Agent, request, type IncomingMessage } from 'node:http';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
@@ -112,6 +113,18 @@ describe('sessions', () => {
 });
 
 describe('uploads', () => {
+  /** How often the service has a file open. */
+  const timesOpen = (file: string) => {
+    const { ino } = statSync(file);
+    return readdirSync('/dev/fd').filter((name) => {
+      try {
+        return fstatSync(Number(name)).ino === ino;
+      } catch {
+        return false;
+      }
+    }).length;
+  };
+
   const picture = () =>
     sharp({ create: { width: 800, height: 400, channels: 3, background: '#72b3ff' } })
       .png()
@@ -258,16 +271,30 @@ describe('uploads', () => {
     leaving.abort();
     await expect(asked).rejects.toThrow();
     await (await fetch(smaller)).arrayBuffer();
-    const copy = statSync(join(copies, `${objectKey}.webp`)).ino;
-    const isOpen = () =>
-      readdirSync('/dev/fd').some((name) => {
-        try {
-          return fstatSync(Number(name)).ino === copy;
-        } catch {
-          return false;
-        }
-      });
-    await expect.poll(isOpen).toBe(false);
+    await expect.poll(() => timesOpen(join(copies, `${objectKey}.webp`))).toBe(0);
+  });
+
+  test('of many requests on a connection, only the one being answered opens its file', async () => {
+    const { uploadUrl, fileUrl, objectKey } = await ticketFor('video/mp4');
+    const video = Buffer.concat([Buffer.from('0000ftyp'), Buffer.alloc(20_000_000)]);
+    expect(await put(uploadUrl, video)).toBe(200);
+    const { port, pathname } = new URL(fileUrl);
+    const get = (range = '') => `GET ${pathname} HTTP/1.1\r\nHost: localhost\r\n${range}\r\n`;
+    const file = join(folder, 'uploads', objectKey);
+    const unread = connect(Number(port), 'localhost').pause();
+    unread.write(get().repeat(100));
+    await expect.poll(() => timesOpen(file)).toBe(1);
+    await setTimeout(200);
+    expect(timesOpen(file)).toBe(1);
+    unread.destroy();
+    await expect.poll(() => timesOpen(file)).toBe(0);
+
+    const read = connect(Number(port), 'localhost');
+    read.write(['0-1', '4-7', '6-7'].map((range) => get(`Range: bytes=${range}\r\n`)).join(''));
+    let answers = '';
+    read.on('data', (part) => (answers += part.toString()));
+    await expect.poll(() => answers).toMatch(/\r\n\r\n00HTTP.*\r\n\r\nftypHTTP.*\r\n\r\nyp$/s);
+    read.destroy();
   });
 
   test('an animation with too many frames is refused', async () => {

@@ -1,5 +1,4 @@
 import { Agent, request, type ClientRequest } from 'node:http';
-import { connect } from 'node:net';
 import { expect, test } from 'vitest';
 import { testCommunity } from '../scripts/testCommunity.ts';
 
@@ -44,23 +43,4 @@ test('too many unfinished requests of one person are refused, until they are clo
   expect(await guest().ask('/community/works/feed')).toMatchObject({ code: 0 });
   for (const sent of unfinished) sent.destroy();
   await expect.poll(() => member.ask('/users/me')).toMatchObject({ code: 0 });
-});
-
-test('answers that wait for an earlier one on their connection end with it', async () => {
-  const [member] = await join(1);
-  const video = Buffer.concat([Buffer.from('\0\0\0\0ftyp'), Buffer.alloc(30_000_000)]);
-  const unread = new URL(await member.upload('works', 'video/mp4', video));
-  const get = (path: string) =>
-    `GET ${path} HTTP/1.1\r\nHost: ${unread.host}\r\nX-Device-Id: ${member.deviceId}\r\n` +
-    `Authorization: Bearer ${member.tokens!.accessToken}\r\n\r\n`;
-  const connection = connect(Number(unread.port), 'localhost').pause();
-  connection.write(get(unread.pathname) + get('/api/v1/users/me').repeat(100));
-  const code = async () => (await member.ask('/users/me')).code;
-  const askAgain = () => {
-    connection.write(get('/api/v1/users/me'));
-    return code();
-  };
-  await expect.poll(askAgain).toBe(429);
-  connection.destroy();
-  await expect.poll(code).toBe(0);
 });

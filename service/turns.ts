@@ -61,7 +61,6 @@ export class Turns {
     const timer = setTimeout(() => socket.destroy(), maxDurationMs);
     const leave = () => {
       clearTimeout(timer);
-      socket.off('close', leave);
       sender.requests.delete(outgoing);
     };
     context.set('sender', sender);
@@ -71,11 +70,7 @@ export class Turns {
       if (context.res.headers.get('Content-Type') === 'text/event-stream') clearTimeout(timer);
       // If the client has left early, its request counts until here.
       if (socket.destroyed) leave();
-      else {
-        outgoing.once('close', leave);
-        // An answer that waits for earlier ones on its connection has no socket yet, and isn't told when this closes.
-        if (!outgoing.socket) socket.setMaxListeners(0).once('close', leave);
-      }
+      else outgoing.once('close', leave);
     }
   };
 

@@ -5,7 +5,6 @@ import { dirname, extname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
-import type { HttpBindings } from '@hono/node-server';
 import { Hono, type Context } from 'hono';
 import { cors } from 'hono/cors';
 import { FairQueue } from './fairQueue.ts';
@@ -166,12 +165,7 @@ export class Uploads {
     context.header('Content-Length', String(end - start + 1));
     context.header('Cache-Control', 'public, max-age=31536000, immutable');
     context.header('X-Content-Type-Options', 'nosniff');
-    const { outgoing } = context.env as HttpBindings;
-    // The client has gone, and nothing else would close the file.
-    if (outgoing.destroyed) return context.body(null);
-    const file = createReadStream(path, { start, end });
-    outgoing.once('close', () => file.destroy());
-    const body = Readable.toWeb(file) as globalThis.ReadableStream;
+    const body = Readable.toWeb(createReadStream(path, { start, end })) as globalThis.ReadableStream;
     if (!range) return context.body(body);
     return context.body(body, 206, { 'Content-Range': `bytes ${start}-${end}/${size}` });
   }

@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import * as v from 'valibot';
 import { WebSocket } from 'ws';
+import { logError } from '../log.ts';
 import { runPictureJob } from '../pictureJobs.ts';
 import { TaskProblem, type Job, type Maker } from './tasks.ts';
 import type { Workflow } from './workflows.ts';
@@ -168,7 +169,7 @@ async function abandon(id: string, address: string): Promise<void> {
     );
     if (queue?.includes(id)) await post('/interrupt', {});
   } catch (error) {
-    console.error('AI task not stopped', error);
+    logError('AI task not stopped:', error);
   }
 }
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { FairQueue } from '../fairQueue.ts';
+import { logError } from '../log.ts';
 import { minute } from '../times.ts';
 import type { Size } from './pictures/planes.ts';
 
@@ -156,7 +157,7 @@ export class Tasks {
       const onProgress = (progress: number) => this.#emit(task, { status: 'running', progress });
       this.#emit(task, { status: 'completed', outputUrl: await action(onProgress, task.controller.signal) });
     } catch (error) {
-      if (!(error instanceof TaskProblem) && !task.controller.signal.aborted) console.error('AI task', error);
+      if (!(error instanceof TaskProblem) && !task.controller.signal.aborted) logError('AI task:', error);
       const errorMsg = error instanceof TaskProblem ? error.message : '画面处理失败，请重试';
       this.#emit(task, { errorCode: 'TASK_FAILED', errorMsg });
     }
