@@ -110,6 +110,9 @@ const baker = new TaskWorker(
   60_000,
 );
 
+/** Also loads its script, which people may need offline. */
+export const wakeBaker = (): void => baker.wake();
+
 interface BakedPicture {
   readonly path?: string;
   /** Set if no file was written. */

@@ -12,7 +12,7 @@ import { logTaggedError } from '../../core/log.ts';
 import { completeBrush, omitSettings, readBrush } from '../model/brush.ts';
 import { brushColors } from '../model/colors.ts';
 import { drawingMemory } from '../model/memory.ts';
-import { headPicture, prepareBrush } from '../model/payload.ts';
+import { headPicture, prepareBrush, wakeBaker } from '../model/payload.ts';
 import { drawStrokesFirst, strokePreviews, strokesDrawn } from '../model/previews.ts';
 import { drawModes, toolOf } from '../model/tool.ts';
 import type { BrushGroup } from './builtIn.ts';
@@ -84,7 +84,7 @@ AppEventBus.listen(strokesDrawn, () => void notifyBrushesChanged());
 /** Draws missing sample strokes before the panel is opened. */
 export async function warmUpBrushCatalog(): Promise<void> {
   const { current } = await currentBrush(drawModes.brush);
-  // Also fetches the worker's script, which other brushes need.
+  wakeBaker();
   await headPicture(completeBrush(current.settings));
   await catalogOf(await library.groups());
 }
