@@ -85,7 +85,9 @@ function usePreviousItem(item: AiHistoryItem | undefined): AiHistoryItem | undef
     const timer = setTimeout(() => setShown(item), loadingMs);
     return () => clearTimeout(timer);
   }, [item]);
-  return item && shown?.imagePath !== item.imagePath ? shown : undefined;
+  // Below a transparent picture, people must see the drawing.
+  const isOver = !item?.liesOverDrawing || shown?.liesOverDrawing;
+  return item && isOver && shown?.imagePath !== item.imagePath ? shown : undefined;
 }
 
 /** Waits for a pause, so that the engine is free for drawing. */
