@@ -11,4 +11,4 @@ export function showStrokeHint(text: string): void {
   showOverlayToast(text);
 }
 
-export const showPenHint = (): void => showStrokeHint('正在使用触控笔，手指仅用于移动画布');
+export const showPenHint = (): void => showStrokeHint('正在使用触控笔，双指可移动画布');

@@ -32,7 +32,7 @@ export const exportRequests: Pick<ExportRequests, 'exportCanvasToAlbum'> = {
       await writePassingFile(outputPath, picture);
       // Awaited, since the page removes the whole folder next.
       await removeFile(imagePath).catch(() => undefined);
-      return { ok: true, outputPath, message: `导出${label}成功，已保存到相册` };
+      return { ok: true, outputPath, message: `导出${label}成功，已保存到本机` };
     } catch (error) {
       logTaggedError('原生设置业务桥', 'exportCanvasToAlbum', `导出失败 format=${label}`, error);
       return { ok: false, error: userMessage(error) ?? `导出${label}失败` };

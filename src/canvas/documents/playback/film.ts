@@ -29,7 +29,7 @@ export const filmRequests: Pick<ExportRequests, 'exportPlaybackToAlbum'> = {
       if (count === 0) return { ok: false, error: noFrames };
       const { videoPath, frameCount } = await exportFilm(root, count, marks);
       if (frameCount === 0) return { ok: false, error: '回放帧合成失败' };
-      return { ok: true, videoPath, frameCount, message: `作品回放已保存到相册（${frameCount} 帧）` };
+      return { ok: true, videoPath, frameCount, message: `作品回放已保存到本机（${frameCount} 帧）` };
     } catch (error) {
       logTaggedError('作品回放导出', 'exportToAlbum', `导出失败 canvasId=${canvasId}`, error);
       const hasNoEncoder = error instanceof HostError && error.code === 'NO_ENCODER';
