@@ -269,6 +269,28 @@ describe.each(places)('on the page of %s,', (place) => {
     await leaving;
   });
 
+  test('after a rotation of the device, people who have zoomed still see the same detail', async () => {
+    const detail = async () => {
+      const [x, y] = [innerWidth / 2, innerHeight / 2];
+      const places = await Promise.all([0, 100].map((right) => engine.tools.view.toDocument(x + right, y)));
+      return places.flat().map(Math.round);
+    };
+    await expect
+      .poll(async () => (await engine.tools.view.toDocument(...at(150, 200))).map(Math.round))
+      .toEqual([150, 200]);
+    engine.tell('view', 'move', { x: 150, y: 300 }, { x: 200, y: 400 }, 3, 0.3);
+    const before = await detail();
+    for (const size of [[844, 390], phone] as const) {
+      await page.viewport(size[0], size[1]);
+      await expect.poll(() => innerWidth).toBe(size[0]);
+      // Until the document has come to rest.
+      await new Promise((next) => setTimeout(next, 500));
+      expect(await detail()).toEqual(before);
+    }
+    await button('返回').click();
+    await leaving;
+  });
+
   test('a rotation of the device ends a stroke', async () => {
     point('down', 150, 300);
     point('move', 250, 340);

@@ -37,8 +37,11 @@ export class ViewTool {
   }
 
   resize(frame: Frame): void {
-    // After a rotation of the device, a stroke would continue at the wrong place.
-    if (frame.width !== this.#state.frame.width) this.#pointers.stop();
+    if (frame.width !== this.#state.frame.width) {
+      // After a rotation of the device, a stroke would continue at the wrong place.
+      this.#pointers.stop();
+      this.#state.openDoc?.display.viewport.resize(frame);
+    }
     this.#state.setView(this.#state.canvases, frame);
   }
 

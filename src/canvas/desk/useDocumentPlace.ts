@@ -59,10 +59,15 @@ export function useDocumentPlace(
       const shown = container.read(drawing.viewport);
       return shown !== undefined && isInPlace(shown, { width, height }, wanted);
     };
+    const isZoomed = (wanted: DocumentPlace) => {
+      const { scale } = container.read(drawing.viewport)!;
+      return Math.abs(scale * width - wanted.width) >= 2;
+    };
     const before = asked.current;
-    // A document that the user has moved stays there until the device is rotated. If it never reached its last place,
-    // such as when several panels open at once, the user can't have moved it.
-    const isKept = before?.isLandscape === isLandscape && before.isReached && !isAt(before.place);
+    // A document that the user has moved stays there. When the device is rotated, only one that was zoomed does. If it
+    // never reached its last place, such as when several panels open at once, the user can't have moved it.
+    const isMoved = before?.isReached === true && !isAt(before.place);
+    const isKept = isMoved && (before.isLandscape === isLandscape || isZoomed(before.place));
     const wanted = { place: { x, y, width: shownWidth }, isLandscape, isReached: isKept };
     asked.current = wanted;
     let settling: ReturnType<typeof setTimeout> | undefined;

@@ -38,6 +38,13 @@ export class Placement {
     this.#documentHeight = documentHeight;
   }
 
+  /** Keeps the zoom, and what is in the middle. */
+  resize(frame: Frame): void {
+    const fit = this.#fit;
+    this.frame = frame;
+    this.view = { ...this.view, scale: (this.view.scale * fit) / this.#fit };
+  }
+
   /** The scale that fits the document into the frame, but never enlarges it. */
   get #fit(): number {
     const { width, height, pixelRatio, leftReserve } = this.frame;
