@@ -96,7 +96,7 @@ const requireMember =
   ({ sessions, uploads }: Service): MiddlewareHandler<Member> =>
   async (context, next) => {
     const userId = sessions.userId(context);
-    uploads.countText(userId, Buffer.byteLength(await textOf(context)));
+    uploads.countWritten(userId, 'text', Buffer.byteLength(await textOf(context)));
     context.set('userId', userId);
     await next();
   };

@@ -3,6 +3,7 @@ import { createRequire } from 'node:module';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { logError } from './log.ts';
 import type { PictureAnswer, PictureJobs, PictureOrder } from './pictureProcess.ts';
+import { minute } from './times.ts';
 
 /*
  * Opens people's pictures in child processes only, so that a hostile one harms nobody: a process that takes too long or
@@ -17,7 +18,16 @@ const maxStartSeconds = 60;
 /** The picture took too long or too much memory, or the job was aborted. */
 export class KilledJob extends Error {}
 
-const idle: ChildProcess[] = [];
+/** Idle processes keep up to 400 MB each, so these timers end them. */
+const idle = new Map<ChildProcess, NodeJS.Timeout>();
+
+function keepIdle(child: ChildProcess): void {
+  const end = () => {
+    idle.delete(child);
+    child.kill();
+  };
+  idle.set(child, setTimeout(end, minute).unref());
+}
 
 function startProcess(): ChildProcess {
   const file = fileURLToPath(new URL('pictureProcess.ts', import.meta.url));
@@ -33,7 +43,7 @@ function startProcess(): ChildProcess {
 
 /** Call this early if a picture is expected: starting a process takes longer than most jobs. */
 export function preparePictureProcess(): void {
-  if (idle.length === 0) idle.push(startProcess());
+  if (idle.size === 0) keepIdle(startProcess());
 }
 
 export function runPictureJob<Name extends keyof PictureJobs>(
@@ -41,8 +51,9 @@ export function runPictureJob<Name extends keyof PictureJobs>(
   input: Parameters<PictureJobs[Name]>[0],
   { seconds = maxSeconds, signal }: { readonly seconds?: number; readonly signal?: AbortSignal } = {},
 ): ReturnType<PictureJobs[Name]> {
-  const child = idle.findLast(({ connected }) => connected) ?? startProcess();
-  if (idle.includes(child)) idle.splice(idle.indexOf(child), 1);
+  const child = [...idle.keys()].findLast(({ connected }) => connected) ?? startProcess();
+  clearTimeout(idle.get(child));
+  idle.delete(child);
   const kill = () => void child.kill('SIGKILL');
   let limit = setTimeout(kill, maxStartSeconds * 1000);
   signal?.addEventListener('abort', kill);
@@ -59,7 +70,7 @@ export function runPictureJob<Name extends keyof PictureJobs>(
       }
       const { outcome, isTired } = answer;
       if (isTired) kill();
-      else idle.push(child);
+      else keepIdle(child);
       if ('result' in outcome) resolve(outcome.result);
       else reject(new Error(outcome.failure));
     });

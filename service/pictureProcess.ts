@@ -29,6 +29,8 @@ const maxFrames = 5000;
 const maxScans = 100;
 /** The first one that makes a copy no larger than its original. */
 const qualities = [80, 30];
+/** Larger originals could take too much of a phone's memory, so lists never show them. */
+const maxOriginalPixels = 5_000_000;
 /** The longest side that WebP supports. */
 const maxWebpSide = 16_383;
 
@@ -108,18 +110,18 @@ const shownSize = ({ format, width, height, autoOrient }: Metadata) =>
 
 async function copyOf(file: string, width: number): Promise<Uint8Array> {
   const { size } = await stat(file);
-  const { picture, isMuchSmaller } = await resized(file, width);
+  const { picture, isOriginalSmall } = await resized(file, width);
   for (const quality of qualities) {
     const copy = await picture.clone().webp({ quality }).toBuffer();
     if (copy.length <= size) return copy;
     // Pixel art, for example, which would be blurred below.
-    if (!isMuchSmaller) return new Uint8Array();
+    if (isOriginalSmall) return new Uint8Array();
   }
-  // Only for pictures made to waste space. Their originals can be too large for a phone's memory.
+  // Only for pictures made to waste space.
   return copyOf(file, Math.floor(width / 2));
 }
 
-async function resized(file: string, width: number): Promise<{ picture: Sharp; isMuchSmaller: boolean }> {
+async function resized(file: string, width: number): Promise<{ picture: Sharp; isOriginalSmall: boolean }> {
   const metadata = await sharp(file, pictureLimits).metadata();
   const { width: frameWidth, height: frameHeight, pages = 1, format } = metadata;
   const animated = Math.max(frameWidth * frameHeight, minFramePixels) * pages <= maxAnimationPixels;
@@ -129,7 +131,7 @@ async function resized(file: string, width: number): Promise<{ picture: Sharp; i
   const shown = shownSize(metadata);
   return {
     picture: turned.resize({ width, height: maxWebpSide, fit: 'inside', withoutEnlargement: true }),
-    isMuchSmaller: shown.width > 2 * width || shown.height > maxWebpSide,
+    isOriginalSmall: shown.width * shown.height <= maxOriginalPixels,
   };
 }
 

@@ -18,7 +18,7 @@ const megabyte = 1024 ** 2;
 const maxFileSize = { picture: 50 * megabyte, video: 100 * megabyte };
 /** Per account, so that nobody can fill the disk. */
 const maxDailyUploads = 2000 * megabyte;
-const maxDailyText = 100 * megabyte;
+const maxDaily = { text: 100 * megabyte, works: 100, comments: 1000 };
 /** Pictures for the AI count only while they arrive: the cleaner limits how many are kept. */
 const maxArrivingForAi = 200 * megabyte;
 const ticketLifetime = 15 * minute;
@@ -56,7 +56,7 @@ export class Uploads {
   /** Resized copies that are being made: many people request a new work's picture at once. */
   readonly #pendingCopies = new Map<string, Promise<void>>();
   readonly #queue = new FairQueue(3, 2);
-  /** Bytes received today, by account: uploads, texts, and pictures that are arriving for the AI. */
+  /** What accounts have sent today: the bytes of uploads, of texts and of pictures arriving for the AI, and posts. */
   #received = { day: 0, sizes: new Map<string, number>() };
   /** Signs tickets, which therefore expire when the service restarts. */
   readonly #secret = randomBytes(32);
@@ -239,18 +239,18 @@ export class Uploads {
     return pending;
   }
 
-  /** Limits what a member sends to the API in a day, which mostly ends up in the database. */
-  countText(userId: number, bytes: number): void {
-    this.#count(`text ${userId}`, bytes, maxDailyText);
+  /** Limits what a member writes in a day: the bytes sent to the API, new works and comments. */
+  countWritten(userId: number, what: keyof typeof maxDaily, amount = 1): void {
+    this.#count(`${what} ${userId}`, amount, maxDaily[what]);
   }
 
-  #count(counter: string, bytes: number, maxTotal: number): void {
+  #count(counter: string, amount: number, maxTotal: number): void {
     const today = Math.floor(Date.now() / day);
     if (this.#received.day !== today) this.#received = { day: today, sizes: new Map() };
     const { sizes } = this.#received;
-    const total = (sizes.get(counter) ?? 0) + bytes;
+    const total = (sizes.get(counter) ?? 0) + amount;
     sizes.set(counter, total);
-    if (bytes > 0 && total > maxTotal) throw new Refusal(429, '今日上传已达上限，请明天再试', 429);
+    if (amount > 0 && total > maxTotal) throw new Refusal(429, '今日上传已达上限，请明天再试', 429);
   }
 
   /** Counts the bytes that arrive, since Content-Length may lie. */

@@ -86,7 +86,7 @@ export class Users {
     let unfinished = run(this.#endActions);
     this.#store.run(
       `update users set nickname = '已注销用户', avatar = '', background = '', bio = '', gender = '', birthday = '',
-       status = 'DELETED' where id = ?`,
+       zenva_id = '-' || id, status = 'DELETED' where id = ?`,
       id,
     );
     while (unfinished.length > 0) {

@@ -58,7 +58,7 @@ const filling = (viewer: number): readonly string[] => [
    select 1, ${dice(100_000)}, 0, 1767000000000 + n * 1000, '好看' || n, '[]' from numbers where n <= 10000`,
   `insert into roles (user_id, created_at, privacy, cocreate_enabled, name, one_liner)
    select ${dice(20_000)}, 0, 'public', 1, ${words(4)}, ${words(20)} from numbers`,
-  `insert into role_heat select period, n, ${dice(100_000)} from numbers,
+  `insert into role_heat (period, role_id, heat) select period, n, ${dice(100_000)} from numbers,
      (select ${currentPeriod.week} as period union select 'total')`,
   `insert into works_search (rowid, title, tags, content)
    select id, search_tokens(title), search_tokens('tag' || id % 10), search_tokens(${words(60)}) from works`,

@@ -102,6 +102,7 @@ export const comments: Family = (service, { guests, members }) => {
         const answeredId = given.replyToCommentId ?? given.parentId;
         const answered = answeredId ? visibleComment(service, userId, answeredId) : undefined;
         if (answered && answered.work_id !== workId) throw noComment();
+        uploads.countWritten(userId, 'comments');
         return store.run(
           `insert into comments (work_id, user_id, request_id, parent_id, reply_to_id, reply_to_user, created_at,
              content, images) values (?, ?, ?, ?, ?, ?, ?, ?, ?)`,

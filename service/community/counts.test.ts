@@ -9,6 +9,8 @@ const faults: Readonly<Record<string, string>> = {
   collections: `select id from works where collect_count <> (select count(*) from collects where work_id = works.id)`,
   comments: `select id from works
     where comment_count <> (select count(*) from comments where work_id = works.id and not is_deleted)`,
+  commenters: `select id from works where commenter_count <>
+    (select count(distinct user_id) from comments where work_id = works.id and not is_deleted)`,
   replies: `select id from comments parent where reply_count <>
     (select count(*) from comments where parent_id = parent.id and not is_deleted)`,
   'likes of comments': `select id from comments
@@ -19,8 +21,15 @@ const faults: Readonly<Record<string, string>> = {
   tags: `select id from tags where (work_count, view_count, interaction_count) <> (
     select count(*), coalesce(sum(works.view_count), 0), coalesce(sum(like_count + collect_count + comment_count), 0)
     from work_tags join works on works.id = work_id where tag_id = tags.id and is_open = 1)`,
+  'people behind tags': `select id from tags where (author_count, interest) <> (
+    select count(*), coalesce(sum(best), 0) from (
+      select max(1 + like_count + collect_count + commenter_count) as best
+      from work_tags join works on works.id = work_id where tag_id = tags.id and is_open = 1 group by works.user_id))`,
+  'heat of roles': `select role_id from role_heat where (heat, weight) <> (
+    select 3 * count(*), 3 * count(distinct works.user_id) from work_roles join works on works.id = work_id
+    where role_id = role_heat.role_id and is_open = 1)`,
   'orders within tags': `select works.id from work_tags join works on works.id = work_id
-    where work_tags.heat <> works.heat or work_tags.fresh <> works.fresh`,
+    where (work_tags.heat, work_tags.fresh, work_tags.interest) <> (works.heat, works.fresh, works.interest)`,
   'deleted comments without replies': 'select id from comments where is_deleted and reply_count = 0',
   'lost comments': 'select id from comments where work_id not in (select id from works)',
   notifications: `select id from notifications where type in (1, 2) and target_type = 1 and not exists (
@@ -34,6 +43,7 @@ const faults: Readonly<Record<string, string>> = {
 
 test('counts, sort keys and notifications stay right through random actions', async () => {
   const people = await join(5);
+  const roles = await Promise.all(people.slice(3).map((who) => who.createRole()));
   // A fixed seed, so that failures can be repeated.
   let seed = 7;
   const random = (below: number) => {
@@ -50,6 +60,7 @@ test('counts, sort keys and notifications stay right through random actions', as
     (who) =>
       who.publish({
         tags: [{ name: any(['猫', '狗', '鱼']) }, { name: '日常' }],
+        roleIds: [any(roles)],
         visibility: any([1, 1, 2]),
       }),
     (who) => who.get(`/works/${anyOf('works')}`),
@@ -69,7 +80,7 @@ test('counts, sort keys and notifications stay right through random actions', as
     (who) => who.post(`/comments/${anyOf('comments')}/delete`),
     (who) => who.post('/users/follow', { targetUserId: any(people).id }),
     async (who) => {
-      const changes = { tags: [{ name: '鱼' }], visibility: any([1, 2]) };
+      const changes = { tags: [{ name: '鱼' }], visibility: any([1, 2]), roleIds: any([[], roles]) };
       return who.put(`/works/${anyOf('works')}`, await who.work(changes));
     },
     (who) => (random(4) === 0 ? who.post(`/works/${anyOf('works')}/delete-own`) : Promise.resolve()),

@@ -18,7 +18,7 @@ export const discovery: Family = (service, { guests }) => {
     const rank = store.all<{ readonly id: number; readonly heat: number }>(
       `select roles.id, heat from role_heat join roles on roles.id = role_id
        where period = ${currentPeriod[period]} and heat > 0 and privacy = 'public' and ${visibleRoles}
-       order by heat desc limit ?2`,
+       order by weight desc limit ?2`,
       viewerId ?? null,
       limit,
     );
@@ -38,7 +38,7 @@ export const discovery: Family = (service, { guests }) => {
         v.object({ hotLimit: limitQuery(5), roleLimit: limitQuery(5) }),
       );
       const popular = store.all<Tag & { readonly interaction_count: number }>(
-        `select * from tags where ${openTags} order by interaction_count desc, id desc limit ?`,
+        `select * from tags where ${openTags} order by interest desc, id desc limit ?`,
         hotLimit,
       );
       const hotKeywords = popular.map((tag, index) => ({

@@ -48,7 +48,7 @@ const kinds = {
     order: 'like_count',
     visible: `privacy = 'public' and ${visibleRoles}`,
   },
-  tag: { table: 'tags', columns: ['name'], fields: ['name'], order: 'work_count', visible: openTags },
+  tag: { table: 'tags', columns: ['name'], fields: ['name'], order: 'author_count', visible: openTags },
 } as const satisfies Readonly<Record<string, Kind>>;
 
 /**

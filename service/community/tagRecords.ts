@@ -39,6 +39,7 @@ export function chosenTags(
   workId: number,
   choices: readonly v.InferOutput<typeof tagChoice>[],
 ): readonly number[] {
+  const keys = new Set<string>();
   const ids = choices.slice(0, maxTags).map((choice) => {
     if ('id' in choice) {
       const known = `${openTags} or exists (select 1 from work_tags where work_id = ?2 and tag_id = tags.id)`;
@@ -50,6 +51,17 @@ export function chosenTags(
     const key = tagKey(name);
     if (key === '') return undefined;
     store.run('insert or ignore into tags (key, name) values (?, ?)', key, name);
+    // Whoever makes a tag public spells it: another spelling would tell that a private work has it.
+    if (!keys.has(key)) {
+      store.run(
+        `update tags set name = ?2 where key = ?1 and name <> ?2 and not ${openTags}
+           and exists (select 1 from works where id = ?3 and is_open = 1)`,
+        key,
+        name,
+        workId,
+      );
+    }
+    keys.add(key);
     return store.get<Tag>('select id from tags where key = ?', key)!.id;
   });
   return [...new Set(ids.filter((id) => id !== undefined))];

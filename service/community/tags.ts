@@ -8,7 +8,7 @@ export const tags: Family = ({ store }, { guests }) => {
 
   guests.get('/community/publish/recommend-tags', (context) => {
     const popular = store.all<Tag>(
-      `select * from tags where ${openTags} order by is_trending desc, work_count desc limit 10`,
+      `select * from tags where ${openTags} order by is_trending desc, author_count desc limit 10`,
     );
     return ok(context, { tags: popular.map(tagRecord) });
   });

@@ -113,6 +113,12 @@ describe('a work', () => {
       ]);
     expect(await change(other)).toEqual([404, 404]);
     expect(await other.post(`/works/${first}/delete-own`)).toBe(404);
+    // For strangers, a private work looks like a missing one.
+    const hidden = await author.publish({ visibility: 2 });
+    const answers = [hidden, 999_999].map((id) => other.post(`/works/${id}/delete-own`));
+    expect(await Promise.all(answers)).toEqual([{ success: true }, { success: true }]);
+    expect(await author.get(`/works/${hidden}`)).toMatchObject({ work: { id: hidden } });
+    await author.post(`/works/${hidden}/delete-own`);
     // Nobody can publish somebody else's pictures.
     expect(await author.put(`/works/${first}`, await other.work())).toBe(404_100);
     expect(await change(author)).toEqual([{ id: first }, { pinned: true }]);

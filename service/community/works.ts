@@ -7,7 +7,7 @@ import type { Family, Member } from '../service.ts';
 import type { Store } from '../store.ts';
 import { rolesOf, filterUsableRoles, visibleRoles } from './roleRecords.ts';
 import { chosenTags, tagChoice } from './tagRecords.ts';
-import { checkWorkVisible, noWork, worksOf } from './workRecords.ts';
+import { checkWorkVisible, noWork, visibleWorks, worksOf } from './workRecords.ts';
 
 const text = (maxLength: number) => v.pipe(v.string(), v.maxLength(maxLength));
 const blockPlace = { id: integer, sort: integer };
@@ -213,6 +213,7 @@ export const works: Family = (service, { members, guests }) => {
       if (video === undefined) throw fileNotFound('视频未上传成功，请重新选择');
       const requestId = work.requestId ?? null;
       const id = store.once('works', userId, requestId, () => {
+        uploads.countWritten(userId, 'works');
         const now = Date.now();
         const created = store.run(
           `insert into works (user_id, request_id, type, video, published_at, source, crowd) values (?1, ?2, ?3, ?4, ?5, ?6,
@@ -247,10 +248,11 @@ export const works: Family = (service, { members, guests }) => {
       const workId = idOf(context);
       store.transaction(() => {
         const work = store.get<{ readonly request_id: string | null }>(
-          'select request_id from works where id = ? and user_id <> 0',
+          `select request_id from works where id = ?2 and ${visibleWorks}`,
+          userId,
           workId,
         );
-        // Deleting again isn't an error: the first answer may have been lost.
+        // Deleting again isn't an error: the first answer may have been lost. Somebody's private work looks the same.
         if (!work) return;
         checkOwn(userId, workId);
         store.retireRequest(userId, work.request_id);

@@ -1,0 +1,2 @@
+-- Ended accounts also lose their public id.
+update users set zenva_id = '-' || id where status = 'DELETED';
