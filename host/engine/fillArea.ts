@@ -1,13 +1,14 @@
 import type { Rgb } from '../../src/core/color.ts';
 import { layerBlends } from '../../src/core/pixels/blend.ts';
 import { Compositor } from '../../src/core/pixels/compositor.ts';
-import { unite, type Rect, type Size } from '../../src/core/pixels/geometry.ts';
+import { clamp, unite, type Point, type Rect, type Size } from '../../src/core/pixels/geometry.ts';
 import { plainLook, type Layer, type Stack } from '../../src/core/pixels/stack.ts';
 import { paintIn, Surface } from '../../src/core/pixels/surface.ts';
 import type { EngineDocument } from './engineDocument.ts';
-import { findArea, reach, type Edges } from './fill.ts';
+import { directions, findArea, isThinAt, reach, type Edges } from './fill.ts';
 import type { Selection } from './selection.ts';
-import { withoutPaper, withoutSketches } from './sketches.ts';
+import { withoutPaper } from './paper.ts';
+import { alphaAt, withoutSketches } from './sketches.ts';
 
 export interface FillOptions {
   readonly color: Rgb;
@@ -39,14 +40,15 @@ export function findFillArea(
   { tolerance, seesAll }: Pick<FillOptions, 'tolerance' | 'seesAll'>,
 ): FillArea {
   const { surface } = layer;
-  const [left, top] = [Math.floor(x), Math.floor(y)];
+  const { background, layers } = doc.stack;
+  const drawn = layers.map((other) => (other === layer ? other : withoutPaper(other)));
+  const { x: left, y: top } = besideLines(drawn, layer, { x: Math.floor(x), y: Math.floor(y) });
   const place = top * doc.width + left;
-  if (!seesAll && surface.words[place]! >>> 24 > 0) {
+  if (surface.words[place]! >>> 24 > 0) {
     return { area: findArea(surface, left, top, tolerance), edges: edgesOf(place, surface, surface) };
   }
 
-  const { background, layers } = doc.stack;
-  const inked = withoutSketches(layers, layer, left, top);
+  const inked = withoutSketches(drawn, layer, left, top);
   // Faint lines stop the colour like others, but its edges should look as faint.
   const asShown = (other: Layer) => {
     const { opacity } = layers.find(({ id }) => id === other.id)!;
@@ -64,9 +66,7 @@ export function findFillArea(
   // Only layers that are transparent in the area itself count.
   const isLines = (other: Layer) =>
     isSeen(other) && !other.isClipped && other.surface.words[place]! >>> 24 === 0;
-  const lines = inked
-    .map((other) => (other === layer ? other : withoutPaper(other)))
-    .filter((other) => other === layer || isLines(other));
+  const lines = inked.filter((other) => other === layer || isLines(other));
   const area = findArea(surface, left, top, tolerance, paintedPlaces(lines, layer, tolerance));
   const stack = { background: { ...background, isHidden: true }, layers: lines.map(asShown) };
   const parts = partsAround(area, place);
@@ -82,6 +82,40 @@ const edgesOf = (place: number, seen: Surface, backdrop: Surface): Edges => ({
 });
 
 const isSeen = ({ isHidden, surface }: Layer) => !isHidden && surface.bounds() !== undefined;
+
+/** People often hit the lines of other layers in narrow places. The colour is for the nearest area beside them. */
+function besideLines(layers: readonly Layer[], own: Layer, { x, y }: Point): Point {
+  const { surface } = own;
+  if (alphaAt(surface, x, y) === 255) return { x, y };
+  const widest = Math.max(8, Math.max(surface.width, surface.height) / 100);
+  const isFree = (line: Layer, atX: number, atY: number) => alphaAt(line.surface, atX, atY) === 0;
+  const isLine = (layer: Layer) =>
+    !isFree(layer, x, y) && isThinAt(x, y, widest, (atX, atY) => isFree(layer, atX, atY));
+  const lines = layers.filter((layer) => layer !== own && isSeen(layer) && isLine(layer));
+  const around =
+    lines.length === 0
+      ? []
+      : directions.flatMap(
+          ([dx, dy]) =>
+            [
+              [dx, dy],
+              [-dx, -dy],
+            ] as const,
+        );
+  for (let far = 1; far <= widest; far += 1) {
+    for (const [dx, dy] of around) {
+      const beside = {
+        x: clamp(Math.round(x + dx * far), 0, surface.width - 1),
+        y: clamp(Math.round(y + dy * far), 0, surface.height - 1),
+      };
+      const isOpen = (distance: number) =>
+        lines.every((line) => isFree(line, beside.x + dx * distance, beside.y + dy * distance));
+      // A single free pixel is only the grain of a pencil.
+      if ([0, 1, 2].every(isOpen)) return beside;
+    }
+  }
+  return { x, y };
+}
 
 /** The document in small squares, to blend only those that are needed. */
 function squaresOf({ width, height }: Size): Rect[] {

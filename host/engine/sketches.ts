@@ -12,20 +12,18 @@ import { emptySelection, growSelection, type Selection } from './selection.ts';
 /** Returns the strength of a line, from 0 to 255. */
 type Look = (surface: Surface, x: number, y: number) => number;
 
-const alphaAt: Look = ({ width, height, words }, x, y) =>
+export const alphaAt: Look = ({ width, height, words }, x, y) =>
   x < 0 || y < 0 || x >= width || y >= height ? 0 : words[Math.floor(y) * width + Math.floor(x)]! >>> 24;
 
 /**
  * Finds ink on a layer that also has colours. Where these end at a lower line, their edges are as dark as that line, so
- * they aren't ink. A scan is rarely inked on this layer, so there this is true of pale lines, too.
+ * they aren't ink.
  */
 const inkAbove =
   (lower: readonly Lines[], least: number): Look =>
   (surface, x, y) => {
     const darkness = darknessAt(surface, x, y);
-    const isInk =
-      darkness >= least &&
-      !lower.some(({ layer, look }) => look(layer.surface, x, y) > (look === darknessAt ? visible : 150));
+    const isInk = darkness >= least && !lower.some(({ layer }) => alphaAt(layer.surface, x, y) > 150);
     return isInk ? darkness : 0;
   };
 
@@ -54,7 +52,7 @@ export function withoutSketches(
     const inkFrom = (darkness: number) =>
       layer === own ? linesOf(layer, inkAbove([...lines], darkness)) : undefined;
     // Ink may be dark grey, unless a colour such as brown hair is as dark.
-    const line = linesOf(layer, lookFor(layer)) ?? inkFrom(200) ?? inkFrom(220);
+    const line = linesOf(layer) ?? inkFrom(200) ?? inkFrom(220);
     if (line) lines.push(line);
   }
   const isFaint = (layer: Layer) => layer !== own && layer.opacity < 0.5;
@@ -70,38 +68,12 @@ export function withoutSketches(
     const line = lines.find((one) => one.layer === layer);
     if (line && sketches.includes(line))
       return limits
-        ? { ...layer, opacity: 1, surface: grid!.linesAt(limits, { ...line, layer: withoutPaper(layer) }) }
+        ? { ...layer, opacity: 1, surface: grid!.linesAt(limits, line) }
         : { ...layer, isHidden: true };
     if (!isFaint(layer)) return layer;
     // The colour shouldn't get through pale lines, but ignores faint pictures, such as a photo to draw from.
     return line ? { ...layer, opacity: 1 } : { ...layer, isHidden: layer.isHidden || hasOthers };
   });
-}
-
-/** Scanned drawings are opaque, so only their darkness tells where lines are. */
-function lookFor({ surface }: Layer): Look {
-  const { left, top, width, height } = surface.bounds()!;
-  const isOpaque = (part: number) => alphaAt(surface, left + part * width, top + part * height) === 255;
-  return [0.1, 0.3, 0.7, 0.9].every(isOpaque) ? darknessAt : alphaAt;
-}
-
-/** Replaces the white of scanned lines with transparency. */
-export function withoutPaper(layer: Layer): Layer {
-  const { surface, isHidden } = layer;
-  if (isHidden || !surface.bounds() || lookFor(layer) !== darknessAt || !linesOf(layer, darknessAt))
-    return layer;
-  const lines = new Surface(surface.width, surface.height);
-  const { data } = surface;
-  for (let i = 0; i < data.length; i += 4) {
-    const alpha = 255 - Math.min(data[i]!, data[i + 1]!, data[i + 2]!);
-    // Paper is rarely quite white.
-    if (alpha <= 32) continue;
-    for (let c = i; c < i + 3; c += 1) lines.data[c] = 255 - ((255 - data[c]!) * 255) / alpha;
-    // Parts may have been erased.
-    lines.data[i + 3] = (alpha * data[i + 3]!) / 255;
-  }
-  lines.touch(lines.whole);
-  return { ...layer, surface: lines };
 }
 
 /**
@@ -152,7 +124,7 @@ function shareBeside({ layer, places }: Lines, others: readonly Lines[]): number
 }
 
 /** Undefined if the layer contains mostly areas. Looks at a hundred places. */
-function linesOf(layer: Layer, look: Look): Lines | undefined {
+export function linesOf(layer: Layer, look = alphaAt): Lines | undefined {
   const { surface, opacity } = layer;
   const { width, height } = surface;
   const bounds = surface.bounds()!;

@@ -476,12 +476,13 @@ test('a fill stops at the lines of a pencil drawing in which only a detail was i
   expect(colors).toEqual(['250,200,0', '250,200,0', '255,255,255']);
 });
 
-/** Lines on paper that isn't quite white, and ends before the document does. */
-function scannedLines(...centers: readonly number[]): Uint8Array<ArrayBuffer> {
+/** Lines on yellowish paper that is darker on its right, and ends before the document does. */
+function photographedLines(...centers: readonly number[]): Uint8Array<ArrayBuffer> {
   const { data } = readPng(softLines(...centers))!;
   for (let i = 0; i < data.length; i += 4) {
-    if ((i / 4) % documentSize.width > 190) data.fill(0, i, i + 4);
-    else data.fill(250 - data[i + 3]!, i, i + 3).fill(255, i + 3, i + 4);
+    const x = (i / 4) % documentSize.width;
+    const light = (1 - data[i + 3]! / 255) * (1 - x / 400);
+    data.set(x > 190 ? [0, 0, 0, 0] : [240 * light, 225 * light, 190 * light, 255], i);
   }
   return writePng({ ...documentSize, data });
 }
@@ -492,7 +493,7 @@ function fineLines(...centers: readonly number[]): Uint8Array<ArrayBuffer> {
 }
 
 test.each<[name: string, ...layers: [Uint8Array<ArrayBuffer>, opacity: number][]]>([
-  ['a scanned drawing', [scannedLines(60, 130), 1]],
+  ['a photographed drawing', [photographedLines(60, 130), 1]],
   ['a faint sketch', [softLines(60, 130), 0.35]],
   ['ink above a dark sketch', [softLines(30, 60, 130, 185), 0.8], [softLines(60, 130, 185), 1]],
   ['ink below an incomplete copy', [softLines(60, 130, 185), 0.95], [softLines(60, 185), 1]],
@@ -508,7 +509,23 @@ test.each<[name: string, ...layers: [Uint8Array<ArrayBuffer>, opacity: number][]
   const colors = [10, 30, 90, 170].map((x) =>
     data.subarray((50 * 200 + x) * 4, (50 * 200 + x) * 4 + 3).join(),
   );
-  expect(colors).toEqual(['250,0,0', '250,0,0', '250,200,0', expect.stringMatching(/^(25\d,?){3}$/)]);
+  expect(colors.slice(0, 3)).toEqual(['250,0,0', '250,0,0', '250,200,0']);
+  expect(colors[3]).not.toMatch(/^250/);
+});
+
+test('a colour that is dropped on a line fills an area beside it', async () => {
+  const { document, fill, layers } = engine.engine.tools;
+  await layers.createLayerWithImage(softLines(60, 130));
+  await layers.createLayer();
+  const widths = [];
+  for (const x of [60, 130]) {
+    await fill.drop(x, 50, [250, 0, 0]);
+    const { layers: all } = await document.snapshot();
+    widths.push(all.at(-1)!.bounds!.width);
+  }
+  expect(widths[0]).toBeLessThan(80);
+  expect(widths[1]).toBeGreaterThan(widths[0]!);
+  expect(widths[1]).toBeLessThan(200);
 });
 
 function colored(lines: Uint8Array<ArrayBuffer>, color: readonly number[]): Uint8Array<ArrayBuffer> {

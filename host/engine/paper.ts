@@ -1,0 +1,144 @@
+import type { Layer } from '../../src/core/pixels/stack.ts';
+import { Surface } from '../../src/core/pixels/surface.ts';
+import { alphaAt, linesOf } from './sketches.ts';
+
+/** Paper in a shadow is at least this bright, compared to the rest. Anything darker was drawn. */
+const darkestShade = 0.5;
+/** Weaker lines are the grain of the paper, or noise of the camera. */
+const weakest = 32;
+
+/**
+ * Keeps only the lines of a photographed or scanned drawing, in black on transparency. Its paper can have any colour,
+ * and be darker in a corner or shadow: lines are what is darker than the paper around them.
+ */
+export function withoutPaper(layer: Layer): Layer {
+  const { surface, isHidden } = layer;
+  if (isHidden || !isOpaque(surface)) return layer;
+  const paper = new Paper(surface);
+  if (!linesOf(layer, (_, x, y) => paper.lineAt(x, y))) return layer;
+  return { ...layer, surface: paper.lines() };
+}
+
+function isOpaque(surface: Surface): boolean {
+  const bounds = surface.bounds();
+  if (!bounds) return false;
+  const { left, top, width, height } = bounds;
+  return [0.1, 0.3, 0.7, 0.9].every(
+    (part) => alphaAt(surface, left + part * width, top + part * height) === 255,
+  );
+}
+
+/** Measures the shade of the paper in cells, which are about as large as a line is wide. */
+class Paper {
+  readonly #surface: Surface;
+  readonly #cell: number;
+  readonly #columns: number;
+  /** The paper's colour in each cell. */
+  readonly #colors: Float32Array;
+
+  constructor(surface: Surface) {
+    const { width, height, words } = surface;
+    const longest = Math.max(width, height);
+    const cell = Math.ceil(longest / 256);
+    const columns = Math.ceil(width / cell);
+    const count = columns * Math.ceil(height / cell);
+    const means = new Float32Array(count * 3);
+    const step = Math.ceil(cell / 4);
+    for (let i = 0; i < count; i += 1) {
+      const [left, top] = [(i % columns) * cell, Math.floor(i / columns) * cell];
+      let [red, green, blue, pixels] = [0, 0, 0, 0];
+      for (let y = top; y < Math.min(height, top + cell); y += step) {
+        for (let x = left; x < Math.min(width, left + cell); x += step) {
+          const word = words[y * width + x]!;
+          if (word >>> 24 < 255) continue;
+          red += word & 255;
+          green += (word >>> 8) & 255;
+          blue += (word >>> 16) & 255;
+          pixels += 1;
+        }
+      }
+      means[i * 3] = red / (pixels || 1);
+      means[i * 3 + 1] = green / (pixels || 1);
+      means[i * 3 + 2] = blue / (pixels || 1);
+    }
+    const paper = brightColor(means);
+    const shades = new Float32Array(count).fill(darkestShade);
+    for (let i = 0; i < means.length; i += 1) {
+      const shade = Math.min(1, means[i]! / paper[i % 3]!);
+      const at = Math.floor(i / 3);
+      if (shade > shades[at]!) shades[at] = shade;
+    }
+    // Lines disappear when each cell takes the brightest shade around it, and then the darkest of these.
+    const reach = Math.ceil(Math.max(8, longest / 100) / cell) + 1;
+    const brightest = highestAround(shades, columns, reach).map((shade) => -shade);
+    const closed = highestAround(brightest, columns, reach);
+    this.#surface = surface;
+    this.#cell = cell;
+    this.#columns = columns;
+    this.#colors = means.map((_, i) => -closed[Math.floor(i / 3)]! * paper[i % 3]!);
+  }
+
+  /** The strength of a line, from 0 to 255. */
+  lineAt(x: number, y: number): number {
+    const { width, height, words } = this.#surface;
+    if (x < 0 || y < 0 || x >= width || y >= height) return 0;
+    const cell = Math.floor(y / this.#cell) * this.#columns + Math.floor(x / this.#cell);
+    return this.#strengthOf(words[Math.floor(y) * width + Math.floor(x)]!, cell * 3);
+  }
+
+  #strengthOf(word: number, cell: number): number {
+    const colors = this.#colors;
+    const red = (word & 255) / colors[cell]!;
+    const green = ((word >>> 8) & 255) / colors[cell + 1]!;
+    const blue = ((word >>> 16) & 255) / colors[cell + 2]!;
+    const light = red < green ? (red < blue ? red : blue) : green < blue ? green : blue;
+    const strength = (1 - light) * (word >>> 24);
+    return strength > weakest ? strength : 0;
+  }
+
+  lines(): Surface {
+    const { width, height, words } = this.#surface;
+    const lines = new Surface(width, height);
+    const found = lines.words;
+    for (let y = 0; y < height; y += 1) {
+      let cell = Math.floor(y / this.#cell) * this.#columns * 3;
+      for (let left = 0; left < width; left += this.#cell, cell += 3) {
+        const end = y * width + Math.min(width, left + this.#cell);
+        for (let i = y * width + left; i < end; i += 1) found[i] = this.#strengthOf(words[i]!, cell) << 24;
+      }
+    }
+    lines.touch(lines.whole);
+    return lines;
+  }
+}
+
+/** Paper is the brightest part of a drawing, except for a few reflections. */
+function brightColor(colors: Float32Array): readonly number[] {
+  const samples: number[][] = [];
+  for (let i = 0; i < colors.length; i += 48) {
+    const [red = 0, green = 0, blue = 0] = colors.subarray(i, i + 3);
+    if (red + green + blue > 0) samples.push([red, green, blue]);
+  }
+  const light = ([red = 0, green = 0, blue = 0]: readonly number[]) => red + green + blue;
+  samples.sort((a, b) => light(a) - light(b));
+  return samples[Math.floor(samples.length * 0.9)] ?? [255, 255, 255];
+}
+
+/** The highest value within this distance, first in each row, then in each column. */
+function highestAround(cells: Float32Array, columns: number, reach: number): Float32Array {
+  const rows = cells.length / columns;
+  const along = (from: Float32Array, step: number, length: number, lineStep: number) => {
+    const highest = from.slice();
+    for (let line = 0; line < from.length / length; line += 1) {
+      for (let i = 0; i < length; i += 1) {
+        const at = line * lineStep + i * step;
+        for (let far = Math.max(-reach, -i); far <= reach && i + far < length; far += 1) {
+          const value = from[at + far * step]!;
+          if (value > highest[at]!) highest[at] = value;
+        }
+      }
+    }
+    return highest;
+  };
+  return along(along(cells, 1, columns, columns), columns, rows, 1);
+}
