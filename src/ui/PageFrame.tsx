@@ -5,14 +5,33 @@ import styles from './PageFrame.module.css';
 import { usePage } from './PageStackView.tsx';
 import { closeKeyboardOnClick } from './theme.ts';
 
+interface BackButtonProps {
+  /** By default, it leaves the page. */
+  readonly onTap?: (() => unknown) | undefined;
+}
+
+/** Belongs in the top left corner, so that it has the same place on all pages. */
+export function BackButton({ onTap }: BackButtonProps) {
+  const { stack } = usePage();
+  return (
+    <button
+      type="button"
+      className={styles.back}
+      aria-label="返回"
+      onClick={onTap ?? (() => stack.back(goHome) || goHome())}
+    >
+      <MdArrowBackIosNew />
+    </button>
+  );
+}
+
 interface AppTopBarProps {
   readonly title?: string | undefined;
   /** Replaces the title. */
   readonly titleView?: ReactNode;
   /** Replaces the back button. */
   readonly leading?: ReactNode;
-  /** By default, the back button leaves the page. */
-  readonly onBack?: () => unknown;
+  readonly onBack?: BackButtonProps['onTap'];
   readonly actions?: ReactNode;
   /** As #RRGGBB. On a dark colour, the text and the back button are white. */
   readonly backgroundColor?: string;
@@ -32,7 +51,6 @@ export function AppTopBar({
   foregroundColor,
   transparent = false,
 }: AppTopBarProps) {
-  const page = usePage();
   return (
     <header
       className={styles.bar}
@@ -40,18 +58,7 @@ export function AppTopBar({
       data-transparent={transparent || undefined}
       style={transparent ? undefined : { background: backgroundColor }}
     >
-      <div className={styles.side}>
-        {leading ?? (
-          <button
-            type="button"
-            className={styles.back}
-            aria-label="返回"
-            onClick={onBack ?? (() => page.stack.back(goHome) || goHome())}
-          >
-            <MdArrowBackIosNew />
-          </button>
-        )}
-      </div>
+      <div className={styles.side}>{leading ?? <BackButton onTap={onBack} />}</div>
       <h1 className={styles.title} style={{ color: foregroundColor }}>
         {titleView}
       </h1>

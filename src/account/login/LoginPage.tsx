@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useState, type ComponentProps } from 'react';
-import { MdArrowBackIosNew } from 'react-icons/md';
 import wordmark from '../../assets/wordmark.svg';
 import { goHomeAndResume, popOrGoHome, RouterStartupGate } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import type { ApiResult } from '../../data/repository.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
+import { BackButton } from '../../ui/PageFrame.tsx';
 import { useIsCovered, useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { AgreementRow } from '../AgreementRow.tsx';
@@ -77,9 +77,9 @@ export function LoginPage({ showBack, onLoginSuccess }: LoginPageProps) {
         </div>
       </div>
       {(showBack || loginStep !== 'choosing') && (
-        <button className={styles.back} aria-label="返回" onClick={back}>
-          <MdArrowBackIosNew />
-        </button>
+        <div className={styles.back}>
+          <BackButton onTap={back} />
+        </div>
       )}
     </main>
   );
@@ -146,6 +146,7 @@ function PhoneBindingForm() {
   const [invitationCode, setInvitationCode] = useState('');
   return (
     <Form>
+      <p className={styles.reason}>发布作品、评论和使用AI，都需要绑定手机号。也可以先逛逛，以后再绑定。</p>
       <InvitationCodeField
         value={invitationCode}
         onChange={setInvitationCode}

@@ -1,12 +1,11 @@
 import { useState, type ReactNode } from 'react';
-import { MdArrowBackIosNew, MdOutlineIosShare } from 'react-icons/md';
+import { MdOutlineIosShare } from 'react-icons/md';
 import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
 import { WorkCard } from '../../community/works/WorkCard.tsx';
 import { WorkCards } from '../../community/works/WorkCards.tsx';
 import type { WorkViewModel } from '../../community/works/works.ts';
 import { formatCount } from '../../core/format.ts';
 import { asJsonMap, extractItemsList, parseIntLenient, trimToNull, type JsonMap } from '../../core/json.ts';
-import { popOrGoHome } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import type { PagedListState } from '../../data/pagedList.ts';
 import { shareText } from '../../media/sharing.ts';
@@ -16,6 +15,7 @@ import { HeaderTabsPage } from '../../ui/HeaderTabsPage.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { EmptyView, NetworkErrorView, WaterfallSkeleton } from '../../ui/PagedList.tsx';
+import { BackButton } from '../../ui/PageFrame.tsx';
 import styles from './TagPage.module.css';
 import { tagFeedControllerProvider, tagIdentityControllerProvider, type TagFeedSort } from './tags.ts';
 
@@ -117,9 +117,7 @@ function TagFrame({ name, views, interactions, hasFailed, onShare, onRefresh, co
       onRefresh={onRefresh && (() => onRefresh(sorts[selected]!))}
       bar={
         <div className={styles.bar}>
-          <button aria-label="返回" onClick={popOrGoHome}>
-            <MdArrowBackIosNew />
-          </button>
+          <BackButton />
           <strong aria-hidden>#{name}</strong>
           <button aria-label="分享" disabled={!onShare} onClick={() => void onShare?.()}>
             <MdOutlineIosShare />

@@ -1,13 +1,12 @@
 import type { CSSProperties, ReactNode } from 'react';
-import { MdArrowBackIosNew } from 'react-icons/md';
 import defaultBackground from '../../assets/mine-header.svg';
-import { popOrGoHome } from '../../core/navigation.ts';
 import { displayAuthorName } from '../../data/user.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { copyText } from '../../ui/copyText.ts';
 import { HeaderTabsPage } from '../../ui/HeaderTabsPage.tsx';
 import { showOverlayNotice } from '../../ui/notices.tsx';
+import { BackButton } from '../../ui/PageFrame.tsx';
 import { adaptiveValue, useLayout } from '../../ui/theme.ts';
 import { useHeaderColor } from './headerColor.ts';
 import styles from './ProfileFrame.module.css';
@@ -58,13 +57,7 @@ export function ProfileFrame({
         {...tabs}
         bar={
           <div className={styles.bar}>
-            {start === undefined ? (
-              <button className={styles.back} aria-label="返回" onClick={popOrGoHome}>
-                <MdArrowBackIosNew />
-              </button>
-            ) : (
-              <div className={styles.start}>{start}</div>
-            )}
+            {start === undefined ? <BackButton /> : <div className={styles.start}>{start}</div>}
             <div className={styles.who} data-alone={start !== undefined || undefined} aria-hidden>
               <span onClick={onAvatar}>
                 <AvatarImage url={person?.avatar ?? ''} size={size} />

@@ -1,13 +1,12 @@
 import { useEffect, useEffectEvent, useRef, useState, type CSSProperties, type FocusEvent } from 'react';
-import { MdArrowBackIosNew } from 'react-icons/md';
 import { askToSaveDraft } from '../../community/editedDraft.ts';
 import { imagesOf, postLimits } from '../../community/works/post.ts';
-import { goHome } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import { isComposing } from '../../ui/keys.ts';
 import { EmptyView, LoadingView } from '../../ui/PagedList.tsx';
+import { BackButton } from '../../ui/PageFrame.tsx';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
 import { currentLayout, useIsKeyboardOpen, useKeyboardInset, useLayout } from '../../ui/theme.ts';
 import { addEditorImages, KeyboardToolbar, PublishBottomBar } from './BottomBar.tsx';
@@ -51,9 +50,10 @@ export function PublishPage(start: PublishStart) {
   };
   useEffect(() => {
     const look = () => document.activeElement === document.body && setTypedIn(undefined);
-    // Removing a focused field fires no blur event.
+    // Removing a focused field fires no blur event. Turning the device does that, too.
+    look();
     return container.listen(publishEditorControllerProvider, () => requestAnimationFrame(look));
-  }, []);
+  }, [isLandscape]);
   const counter = (
     <div className={styles.counter}>
       <PublishTextCounter />
@@ -76,9 +76,9 @@ export function PublishPage(start: PublishStart) {
       // Focusing a text moves it to make room for the keyboard toolbar, so the click may land elsewhere.
       onClick={({ target }) => !isControl(target) && !isControl(pressed.current) && tapBackground()}
     >
-      <button className={styles.back} aria-label="返回" onClick={() => page.stack.back(goHome) || goHome()}>
-        <MdArrowBackIosNew />
-      </button>
+      <div className={styles.back}>
+        <BackButton />
+      </div>
       {phase === 'loading' && <LoadingView />}
       {phase === 'failed' && (
         <EmptyView message={failure ?? ''} top="20vh" actionLabel="重试" onAction={open} />

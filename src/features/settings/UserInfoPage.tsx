@@ -1,5 +1,5 @@
 import { useId, useState } from 'react';
-import { MdAddAPhoto, MdArrowBackIosNew } from 'react-icons/md';
+import { MdAddAPhoto } from 'react-icons/md';
 import { usePersistedText } from '../../account/persistedText.ts';
 import { requirePhoneBinding } from '../../account/phone/requirePhoneBinding.ts';
 import { saveProfile } from '../../account/saveProfile.ts';
@@ -12,6 +12,7 @@ import { AvatarImage } from '../../ui/Avatar.tsx';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { useSelected } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
+import { BackButton } from '../../ui/PageFrame.tsx';
 import { useLeaveGuard, usePage } from '../../ui/PageStackView.tsx';
 import { submit } from '../../ui/submit.ts';
 import { adaptiveValue, unfocus, closeKeyboardOnClick, useLayout } from '../../ui/theme.ts';
@@ -126,9 +127,7 @@ export function UserInfoPage() {
       onClick={closeKeyboardOnClick}
     >
       <header className={styles.bar}>
-        <button aria-label="返回" onClick={() => page.leave()}>
-          <MdArrowBackIosNew />
-        </button>
+        <BackButton onTap={() => page.leave()} />
         <h1>编辑资料</h1>
       </header>
       <main className={styles.content}>

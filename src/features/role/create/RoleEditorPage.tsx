@@ -1,13 +1,12 @@
 import { useEffect, useState, type CSSProperties, type UIEvent } from 'react';
-import { MdArrowBackIosNew } from 'react-icons/md';
 import headerPicture from '../../../assets/role-editor-header.svg';
 import { askToSaveDraft } from '../../../community/editedDraft.ts';
-import { goHome } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
 import { AppButton } from '../../../ui/AppButton.tsx';
 import { showConfirmDialog } from '../../../ui/dialogs.tsx';
 import { useSelected } from '../../../ui/hooks.ts';
 import { EmptyView, LoadingView } from '../../../ui/PagedList.tsx';
+import { BackButton } from '../../../ui/PageFrame.tsx';
 import { useLeaveGuard, usePage } from '../../../ui/PageStackView.tsx';
 import { submit } from '../../../ui/submit.ts';
 import { SwitchRow } from '../../../ui/SwitchRow.tsx';
@@ -55,9 +54,7 @@ export function RoleEditorPage({ roleId, draftId }: RoleEditorKey) {
       onClick={closeKeyboardOnClick}
     >
       <header className={styles.bar} data-scrolled={isScrolled || undefined}>
-        <button aria-label="返回" onClick={() => page.stack.back(goHome) || goHome()}>
-          <MdArrowBackIosNew />
-        </button>
+        <BackButton />
         <h1>{roleId === undefined ? '创建角色' : '编辑角色'}</h1>
       </header>
       {isLoading ? (

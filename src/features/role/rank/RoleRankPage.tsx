@@ -1,15 +1,15 @@
 import { useEffect, useEffectEvent, useRef, useState, type CSSProperties } from 'react';
-import { MdArrowBackIosNew, MdLocalFireDepartment } from 'react-icons/md';
+import { MdLocalFireDepartment } from 'react-icons/md';
 import { openRoleDetail } from '../../../community/pageLinks.ts';
 import { roleRankControllerProvider, type RoleRankEntry } from '../../../community/roles/roleRank.ts';
 import { TrackingService } from '../../../core/analytics.ts';
 import { formatCountWan, parseDateTime, twoDigits } from '../../../core/format.ts';
-import { popOrGoHome } from '../../../core/navigation.ts';
 import { container } from '../../../core/state.ts';
 import { AppCachedImage } from '../../../ui/AppImage.tsx';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
 import { useSelected, useValue } from '../../../ui/hooks.ts';
 import { EmptyView, NetworkErrorView } from '../../../ui/PagedList.tsx';
+import { BackButton } from '../../../ui/PageFrame.tsx';
 import { useIsCovered } from '../../../ui/PageStackView.tsx';
 import { ScrollArea } from '../../../ui/ScrollArea.tsx';
 import { useSwipe } from '../../../ui/swipe.ts';
@@ -44,9 +44,7 @@ export function RoleRankPage({ period = 'week' }: { readonly period?: string | u
   return (
     <div className={styles.page}>
       <header className={styles.bar}>
-        <button aria-label="返回" onClick={popOrGoHome}>
-          <MdArrowBackIosNew />
-        </button>
+        <BackButton />
         <h1>角色榜</h1>
         <RoleRankUpdateLabel period={periods[selected]!} />
       </header>

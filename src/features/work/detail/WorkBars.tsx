@@ -1,5 +1,5 @@
-import { MdArrowBackIosNew, MdBrush, MdChatBubbleOutline, MdStar, MdStarBorder } from 'react-icons/md';
-import { refuseIfRestricted, requireLogin } from '../../../account/guards.ts';
+import { MdBrush, MdChatBubbleOutline, MdStar, MdStarBorder } from 'react-icons/md';
+import { requireLogin } from '../../../account/guards.ts';
 import { LoginPromptCard } from '../../../account/LoginPromptCard.tsx';
 import {
   authControllerProvider,
@@ -13,10 +13,11 @@ import { collectionControllerProvider, guardedToggleCollect } from '../../../com
 import { guardedToggleLike, interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { LikeButton } from '../../../community/works/LikeButton.tsx';
 import { formatCompactCount } from '../../../core/format.ts';
-import { popOrGoHome } from '../../../core/navigation.ts';
 import { displayAuthorName } from '../../../data/user.ts';
 import { AvatarImage } from '../../../ui/Avatar.tsx';
 import { useSelected, useValue } from '../../../ui/hooks.ts';
+import { BackButton } from '../../../ui/PageFrame.tsx';
+import { openCommentInput } from '../comments/CommentInput.tsx';
 import { ShareButton } from './workActions.tsx';
 import styles from './WorkBars.module.css';
 import type { WorkView } from './workDetail.ts';
@@ -35,11 +36,7 @@ export function AuthorBar({ view, hasBack = false }: AuthorBarProps) {
   const me = useValue(currentUserIdProvider);
   return (
     <header className={styles.author} data-back={hasBack || undefined}>
-      {hasBack && (
-        <button aria-label="返回" onClick={popOrGoHome}>
-          <MdArrowBackIosNew size={20} />
-        </button>
-      )}
+      {hasBack && <BackButton />}
       <button className={styles.person} onClick={() => authorId > 0 && void openUserProfile(authorId)}>
         <AvatarImage url={author.avatar ?? ''} size={36} />
         <span>{displayAuthorName(author)}</span>
@@ -71,6 +68,7 @@ export function GuestPrompt({ view }: { readonly view: WorkView }) {
 
 interface ActionBarProps {
   readonly view: WorkView;
+  /** Shows the comments. */
   readonly onComments: () => unknown;
 }
 
@@ -83,11 +81,9 @@ export function ActionBar({ view, onComments }: ActionBarProps) {
   const { liked, likeCount, commentCount } =
     useSelected(interactionControllerProvider, (all) => all.get(id)) ?? noLikes;
   const collection = useSelected(collectionControllerProvider, (all) => all.get(id)?.value) ?? notCollected;
-  // Guests may read comments but not write any.
-  const say = async () => (await requireLogin()) && !refuseIfRestricted() && onComments();
   return (
     <div className={styles.actions}>
-      <button className={styles.say} onClick={() => void say()}>
+      <button className={styles.say} onClick={() => void openCommentInput(id)}>
         <MdBrush />
         <span>快来聊聊吧...</span>
       </button>

@@ -16,7 +16,6 @@ import { container } from '../../../core/state.ts';
 import { showSheet } from '../../../ui/dialogs.tsx';
 import { useValue } from '../../../ui/hooks.ts';
 import { ScrollArea } from '../../../ui/ScrollArea.tsx';
-import { openCommentInput } from '../comments/CommentInput.tsx';
 import { CommentSection } from '../comments/CommentSection.tsx';
 import { useHearts } from './HeartOverlay.tsx';
 import { ActionBar, AuthorBar, GuestPrompt } from './WorkBars.tsx';
@@ -40,23 +39,34 @@ function useLiking(view: WorkView): {
   return { hearts: overlay, like };
 }
 
-function Comments({ view }: { readonly view: WorkView }) {
+interface CommentsProps {
+  readonly view: WorkView;
+  readonly ref: RefObject<HTMLDivElement | null>;
+}
+
+function Comments({ view, ref }: CommentsProps) {
   const { work, id, authorId } = view;
   return (
-    <CommentSection
-      work={{
-        id: Number(id),
-        authorId,
-        authorPublicId: work?.author?.zenvaId ?? null,
-        addWatermark: work?.downloadWatermark ?? true,
-      }}
-      commentCount={work?.commentCount ?? 0}
-    />
+    <div ref={ref} className={styles.comments}>
+      <CommentSection
+        work={{
+          id: Number(id),
+          authorId,
+          authorPublicId: work?.author?.zenvaId ?? null,
+          addWatermark: work?.downloadWatermark ?? true,
+        }}
+        commentCount={work?.commentCount ?? 0}
+      />
+    </div>
   );
 }
 
+const scrollTo = ({ current }: RefObject<HTMLElement | null>) =>
+  current?.scrollIntoView({ behavior: 'smooth' });
+
 export function LandscapeLayout({ view }: { readonly view: WorkView }) {
   const { hearts, like } = useLiking(view);
+  const comments = useRef<HTMLDivElement>(null);
   return (
     <div className={styles.landscape}>
       <div className={styles.stage}>
@@ -74,11 +84,11 @@ export function LandscapeLayout({ view }: { readonly view: WorkView }) {
         <AuthorBar view={view} />
         <div className={styles.below}>
           <GuestPrompt view={view} />
-          <ActionBar view={view} onComments={() => openCommentInput(Number(view.id))} />
+          <ActionBar view={view} onComments={() => scrollTo(comments)} />
         </div>
         <ScrollArea>
           <WorkInfo view={view} onDoubleTap={like} />
-          <Comments view={view} />
+          <Comments ref={comments} view={view} />
         </ScrollArea>
       </div>
     </div>
@@ -91,9 +101,8 @@ export function PortraitLayout({ view }: { readonly view: WorkView }) {
   const comments = useRef<HTMLDivElement>(null);
   const bars = useRef<HTMLDivElement>(null);
   const { isReading, isInfoSeen, follow, showBars, areCommentsReached } = useReading(info, comments, bars);
-  const id = Number(view.id);
   const showComments = () => {
-    if (areCommentsReached()) void openCommentInput(id);
+    if (areCommentsReached()) scrollTo(comments);
     else void showSheet(<CommentsSheet id={view.id} preview={view} />, { barrier: '#00000026' });
   };
   const pullStart = useRef(0);
@@ -129,9 +138,7 @@ export function PortraitLayout({ view }: { readonly view: WorkView }) {
         <div ref={info} inert={!isInfoSeen}>
           <WorkInfo view={view} onDoubleTap={like} />
         </div>
-        <div ref={comments}>
-          <Comments view={view} />
-        </div>
+        <Comments ref={comments} view={view} />
         <div className={styles.lower} />
       </ScrollArea>
       {hearts}
@@ -183,15 +190,16 @@ function useReading(
 function CommentsSheet({ id, preview }: { readonly id: string; readonly preview: WorkView }) {
   const { value: work } = useValue(workDetailControllerProvider(id));
   const view = work ? viewOf(id, work, undefined) : preview;
+  const comments = useRef<HTMLDivElement>(null);
   return (
     <div className={styles.sheet}>
       <div className={styles.handle} />
       <div className={styles.below}>
-        <ActionBar view={view} onComments={() => openCommentInput(Number(id))} />
+        <ActionBar view={view} onComments={() => scrollTo(comments)} />
       </div>
       <ScrollArea>
         <WorkInfo view={view} />
-        <Comments view={view} />
+        <Comments ref={comments} view={view} />
       </ScrollArea>
     </div>
   );
