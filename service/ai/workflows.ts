@@ -9,9 +9,13 @@ export interface Workflow {
   /** The initial strength, 0 to 1. */
   readonly denoise: number;
   readonly generationNotice: string;
+  /** Tells which words in the prompt have an effect. */
+  readonly promptHint?: string;
   /** The result is partly transparent, and shown over the drawing. */
   readonly liesOverDrawing?: true;
 }
+
+const onlyLooks = '这个效果只看画面，提示词不影响结果';
 
 /** Done by arithmetic on this machine. They invent nothing that isn't drawn. */
 export const localWorkflows: readonly Workflow[] = [
@@ -23,6 +27,7 @@ export const localWorkflows: readonly Workflow[] = [
     defaultPrompt: '干净线稿',
     denoise: 0.5,
     generationNotice: '正在描出线条，完成后可隐藏草稿图层',
+    promptHint: onlyLooks,
   },
   {
     id: 'flat-colours',
@@ -32,6 +37,7 @@ export const localWorkflows: readonly Workflow[] = [
     defaultPrompt: '平涂',
     denoise: 0.5,
     generationNotice: '正在把色点铺满线稿',
+    promptHint: onlyLooks,
     liesOverDrawing: true,
   },
   {
@@ -42,6 +48,7 @@ export const localWorkflows: readonly Workflow[] = [
     defaultPrompt: '黄昏',
     denoise: 0.6,
     generationNotice: '正在换上新的光线',
+    promptHint: '可以写：清晨、黄昏、夜晚、雨天。其他词语不影响结果',
   },
   {
     id: 'manga',
@@ -51,6 +58,7 @@ export const localWorkflows: readonly Workflow[] = [
     defaultPrompt: '黑白网点',
     denoise: 0.5,
     generationNotice: '正在贴网点',
+    promptHint: onlyLooks,
   },
   {
     id: 'repair',
@@ -60,6 +68,7 @@ export const localWorkflows: readonly Workflow[] = [
     defaultPrompt: '用周围画面填补',
     denoise: 1,
     generationNotice: '正在用周围画面填补选区',
+    promptHint: onlyLooks,
     liesOverDrawing: true,
   },
   {
@@ -70,5 +79,6 @@ export const localWorkflows: readonly Workflow[] = [
     defaultPrompt: '参考图的色调',
     denoise: 0.8,
     generationNotice: '本机只用已有的画面，缺少的部分留给你来画',
+    promptHint: '写上“三视图”，会把画好的角色排成三视图。其他词语不影响结果',
   },
 ];

@@ -31,6 +31,8 @@ export interface AiWorkflow {
   /** The default strength: how much of the picture may change, 0 to 1. */
   readonly denoise: number;
   readonly generationNotice: string;
+  /** Tells which words in the prompt have an effect. */
+  readonly promptHint: string;
   /** Its results are partly transparent, and meant to be shown on top of the drawing. */
   readonly liesOverDrawing: boolean;
 }
@@ -49,6 +51,7 @@ function readWorkflow(map: JsonMap): AiWorkflow {
     defaultPrompt: text('defaultPrompt'),
     denoise: Number.isFinite(denoise) ? clamp(denoise, 0, 1) : defaultStrength,
     generationNotice: text('generationNotice'),
+    promptHint: text('promptHint'),
     liesOverDrawing: map.liesOverDrawing === true,
   };
 }

@@ -5,6 +5,7 @@ import { preferences } from '../core/storage.ts';
 import { readLink } from '../core/links.ts';
 import { AppLogger } from '../core/log.ts';
 import { goHome, goToLocation } from '../core/navigation.ts';
+import { wait } from '../core/wait.ts';
 import { askAboutPendingDeletion } from '../account/deletion/pendingDeletion.tsx';
 import { refuseDuringLogout, requireLogin } from '../account/guards.ts';
 import { LoginPromptCard } from '../account/LoginPromptCard.tsx';
@@ -56,6 +57,7 @@ const preloadDelayMs = 1500;
 
 /** The tab loads its own pictures first. */
 const warmUpDelayMs = 3000;
+const quietMs = 5000;
 
 /** People can write posts and create roles offline, so this code has to load while there is a connection. */
 const usedOffline = [
@@ -117,17 +119,18 @@ function HomeTab() {
   const page = usePage();
   useEffect(() => {
     if (!isHere || isLinkOffered) return undefined;
-    let isStillHere = true;
+    const leaving = new AbortController();
     // Show one dialog after the other.
     const ask = async () => {
       await AppUpdateChecker.checkOnce();
+      // Whoever has just come here may be about to open something else.
+      await wait(quietMs, leaving.signal);
+      if (leaving.signal.aborted || userId === undefined || page.stack.top !== page) return;
       const { requestNotifications } = await import('../features/push/permission.tsx');
-      if (isStillHere && userId !== undefined && page.stack.top === page) await requestNotifications();
+      await requestNotifications();
     };
     ask().catch(skipUntilNextStart);
-    return () => {
-      isStillHere = false;
-    };
+    return () => leaving.abort();
   }, [isHere, isLinkOffered, userId, page]);
   return <HomePage />;
 }

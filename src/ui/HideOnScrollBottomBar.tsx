@@ -47,7 +47,8 @@ export function HideOnScrollBottomBar({ children, bar, view }: HideOnScrollProps
     const change = top - last.top;
     // After a change of width, scroll anchoring has moved the list, not the user.
     const isMoved = width !== last.width;
-    if (Math.abs(change) < scrollThreshold && !isMoved) return;
+    // A hidden list returns to its old place after a reload.
+    if ((Math.abs(change) < scrollThreshold && !isMoved) || element.closest('[inert]')) return;
     scroller.current = element;
     setIsShown(change < 0 || isMoved);
   };

@@ -38,8 +38,8 @@ export function LikeButton({
   labelBuilder,
   name = '点赞',
 }: LikeButtonProps) {
-  const [before, setBefore] = useState({ isActive, bursts: 0 });
-  if (before.isActive !== isActive) setBefore({ isActive, bursts: before.bursts + Number(isActive) });
+  /** Only the user's own tap is celebrated: cached pages turn active when they are updated. */
+  const [isTapped, setIsTapped] = useState(false);
   const look = {
     '--size': `${iconSize}px`,
     '--active': activeColor,
@@ -58,11 +58,14 @@ export function LikeButton({
         (labelBuilder?.(isActive) ?? (isActive ? `取消${name}` : name)) + (count > 0 ? `，${count}次` : '')
       }
       disabled={!onTap}
-      onClick={() => void onTap?.()}
+      onClick={() => {
+        setIsTapped(!isActive);
+        void onTap?.();
+      }}
     >
       <span className={styles.icon} data-active={isActive || undefined}>
         {isActive ? activeIcon : inactiveIcon}
-        {isActive && before.bursts > 0 && <span key={before.bursts} className={styles.burst} />}
+        {isActive && isTapped && <span className={styles.burst} />}
       </span>
       {text !== '' && <span className={styles.count}>{text}</span>}
     </button>

@@ -57,7 +57,7 @@ export function GenerationSettings({ isBusy }: { readonly isBusy: boolean }) {
   const prompt = settings.prompts[workflow.id]?.trim() ?? '';
   const write = async () => {
     const set = (text: string) => controller.setPrompt(text, workflow.id);
-    if (await editPrompt(prompt, workflow.defaultPrompt, set)) runs.settingsChanged();
+    if (await editPrompt(prompt, workflow, set)) runs.settingsChanged();
   };
   const strength = Math.max(1, Math.round(strengthOf(settings) * 100));
   return (

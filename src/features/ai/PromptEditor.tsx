@@ -1,3 +1,4 @@
+import type { AiWorkflow } from '../../ai/comfy.ts';
 import { showDialog } from '../../ui/dialogs.tsx';
 import { usePage } from '../../ui/PageStackView.tsx';
 import styles from './PromptEditor.module.css';
@@ -5,7 +6,7 @@ import styles from './PromptEditor.module.css';
 /** Lets the user edit the prompt, which is saved while they type. Resolves to whether it has changed. */
 export async function editPrompt(
   prompt: string,
-  defaultPrompt: string,
+  workflow: AiWorkflow,
   onChange: (prompt: string) => void,
 ): Promise<boolean> {
   let text = prompt;
@@ -13,18 +14,18 @@ export async function editPrompt(
     text = next.trim();
     onChange(text);
   };
-  const editor = <PromptEditor prompt={prompt} defaultPrompt={defaultPrompt} onChange={change} />;
+  const editor = <PromptEditor prompt={prompt} workflow={workflow} onChange={change} />;
   await showDialog(editor, { barrier: '#00000099' });
   return text !== prompt;
 }
 
 interface PromptEditorProps {
   readonly prompt: string;
-  readonly defaultPrompt: string;
+  readonly workflow: AiWorkflow;
   readonly onChange: (prompt: string) => void;
 }
 
-function PromptEditor({ prompt, defaultPrompt, onChange }: PromptEditorProps) {
+function PromptEditor({ prompt, workflow, onChange }: PromptEditorProps) {
   const page = usePage();
   return (
     <form
@@ -42,10 +43,11 @@ function PromptEditor({ prompt, defaultPrompt, onChange }: PromptEditorProps) {
         aria-label="提示词"
         autoFocus
         maxLength={2000}
-        placeholder={defaultPrompt || '请输入你想要绘制的内容'}
+        placeholder={workflow.defaultPrompt || '请输入你想要绘制的内容'}
         defaultValue={prompt}
         onChange={({ target }) => onChange(target.value)}
       />
+      {workflow.promptHint && <p>{workflow.promptHint}</p>}
     </form>
   );
 }

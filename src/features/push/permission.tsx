@@ -1,10 +1,12 @@
 import { MdNotificationsActive } from 'react-icons/md';
+import { publishTaskManagerProvider } from '../../community/works/publishing.ts';
 import { AppLogger } from '../../core/log.ts';
 import {
   allowsNotifications,
   notificationPermission,
   type NotificationPermissionStatus,
 } from '../../core/host/push.ts';
+import { container } from '../../core/state.ts';
 import { preferences } from '../../core/storage.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
@@ -26,10 +28,15 @@ const labels: Readonly<Record<NotificationPermissionStatus, string>> = {
 
 let asking: Promise<void> | undefined;
 
-/** Explains what notifications are for. If the user agrees, the system asks for the permission. */
-export function requestNotifications(): Promise<void> {
-  asking ??= ask().finally(() => (asking = undefined));
-  return asking;
+/**
+ * Explains what notifications are for. If the user agrees, the system asks for the permission. Without an answer, the
+ * next start asks again.
+ */
+export async function requestNotifications(): Promise<void> {
+  // The user is waiting for the post to appear.
+  if (container.read(publishTaskManagerProvider)) return;
+  asking ??= ask();
+  await asking;
 }
 
 async function ask(): Promise<void> {
@@ -41,6 +48,7 @@ async function ask(): Promise<void> {
       return;
     }
     const isWanted = await showExplanation();
+    if (isWanted === undefined) return;
     preferences.set(promptShown, true);
     if (!isWanted) {
       AppLogger.info(`${place} 用户暂不开启系统通知`);
@@ -65,8 +73,8 @@ async function requestFromSystem(): Promise<NotificationPermissionStatus> {
   }
 }
 
-async function showExplanation(): Promise<boolean> {
-  const answer = await showConfirmDialog({
+function showExplanation(): Promise<boolean | undefined> {
+  return showConfirmDialog({
     titleView: (
       <span className={styles.title}>
         <span role="img" aria-label="消息通知">
@@ -81,5 +89,4 @@ async function showExplanation(): Promise<boolean> {
     cancelButtonType: 'light',
     maxWidth: adaptiveValue(currentLayout(), 328, 420),
   });
-  return answer === true;
 }

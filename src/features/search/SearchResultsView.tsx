@@ -61,7 +61,14 @@ export function SearchResultsView({ keyword, view, onView, onBlocked }: SearchRe
   const panes = [
     {
       label: '综合',
-      content: <SearchResultTabView {...shared} provider={foundWorksProvider(keyword, sort)} kind={works} />,
+      content: (
+        <SearchResultTabView
+          {...shared}
+          provider={foundWorksProvider(keyword, sort)}
+          kind={works}
+          onPeople={() => onView({ ...view, tab: 1 })}
+        />
+      ),
     },
     {
       label: '用户',
@@ -135,9 +142,12 @@ interface SearchResultTabViewProps<T> {
   readonly provider: PagedListProvider<T>;
   readonly kind: Kind<T>;
   readonly onBlocked: () => void;
+  /** Offers to look for people instead if nothing is found. */
+  readonly onPeople?: (() => void) | undefined;
 }
 
-function SearchResultTabView<T>({ keyword, provider: wanted, kind, onBlocked }: SearchResultTabViewProps<T>) {
+function SearchResultTabView<T>(props: SearchResultTabViewProps<T>) {
+  const { keyword, provider: wanted, kind, onBlocked, onPeople } = props;
   const layout = useLayout();
   // After a change of order, the old results stay until the new ones have loaded.
   const [provider, setProvider] = useState(wanted);
@@ -165,7 +175,7 @@ function SearchResultTabView<T>({ keyword, provider: wanted, kind, onBlocked }: 
           isBlocked ? (
             <EmptyView message="暂时无法展示相关搜索结果" top="32px" />
           ) : (
-            <SearchEmptyView kind={kind} />
+            <SearchEmptyView kind={kind} onPeople={onPeople} />
           )
         }
       >
@@ -176,13 +186,17 @@ function SearchResultTabView<T>({ keyword, provider: wanted, kind, onBlocked }: 
 }
 
 /** Shown with recommendations of the same kind below. */
-function SearchEmptyView<T>({ kind }: { readonly kind: Kind<T> }) {
+function SearchEmptyView<T>({ kind, onPeople }: Pick<SearchResultTabViewProps<T>, 'kind' | 'onPeople'>) {
   const layout = useLayout();
   const { value: items = [] } = useValue(kind.recommended);
   const [drawOne] = useState(() => (item: T, index: number) => kind.draw(item, index, ''));
   return (
     <>
-      <EmptyView message="这里什么都没有呢，换个关键词试试吧~" top="32px" />
+      <EmptyView
+        message="这里什么都没有呢，换个关键词试试吧~"
+        top="32px"
+        {...(onPeople && { actionLabel: '按昵称或Zenvo号找人', onAction: onPeople })}
+      />
       {items.length > 0 && (
         <section className={styles.recommended}>
           <h2>推荐</h2>

@@ -7,6 +7,8 @@ import { createCanvasInMode } from '../../canvas/newCanvas/createCanvas.ts';
 import { openCustomCanvas } from '../../canvas/newCanvas/pageLinks.ts';
 import { studioPageUiProvider } from '../../canvas/newCanvas/pageUi.ts';
 import { openPublishEditor } from '../../community/pageLinks.ts';
+import { latestFeedRequested } from '../../community/works/publishing.ts';
+import { AppEventBus } from '../../core/events.ts';
 import { container } from '../../core/state.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { useSelected, useValue } from '../../ui/hooks.ts';
@@ -141,7 +143,10 @@ function SelectionActions({ canvases, selected }: SelectionActionsProps) {
       return;
     }
     const items = await picturesForPublishing(selected);
-    if (items.length > 0) await openPublishEditor({ items });
+    if (items.length === 0) return;
+    const stop = AppEventBus.listen(latestFeedRequested, () => selection().clear());
+    await openPublishEditor({ items });
+    stop();
   };
   return (
     <>
