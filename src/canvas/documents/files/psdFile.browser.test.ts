@@ -180,6 +180,22 @@ test.each<[string, Layer[], (number[] | undefined)[]]>([
     [paint(red), { ...half, children: [paint(green, left), paint(blue, whole, { clipping })] }],
     [purple, red],
   ],
+  [
+    'a fill fades the colours of some modes before these are blended',
+    [paint(grey), paint(grey, left, { blendMode: 'color dodge', fillOpacity: 0.5 })],
+    [[171, 171, 171], grey!],
+  ],
+  [
+    'the colour of a shape with pixels shows through its thin edges',
+    [
+      paint(red, left, {
+        vectorFill: filled,
+        vectorMask: { paths: [box(left)] },
+        mask: { ...rect, fromVectorData: true, vectorMaskDensity: 0.8 },
+      }),
+    ],
+    [red!, [255, 204, 204]],
+  ],
   ['a light mode on a transparent document', [paint(grey, left, { blendMode: 'screen' })], [grey, white]],
 ])('PSD files keep their look: %s', async (_, layers, colours) => {
   expect(await coloursOf(await importLayers(layers))).toEqual(colours);

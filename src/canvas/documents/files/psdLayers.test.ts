@@ -16,6 +16,11 @@ const glow = {
   color: { r: 0, g: 0, b: 0 },
   size: { units: 'Pixels', value: 9 },
 } as const;
+const outlined: Layer = {
+  ...paint,
+  vectorFill: { type: 'color', color: { r: 0, g: 0, b: 0 } },
+  vectorStroke: { strokeEnabled: true },
+};
 const mask = { left: 0, top: 0, right: 2, bottom: 2, defaultColor: 0, imageData: pixels(2, 2) };
 
 test.each<[string, Layer, number]>([
@@ -24,6 +29,9 @@ test.each<[string, Layer, number]>([
   ['a hidden adjustment layer', { adjustment: { type: 'invert' }, hidden: true }, 0],
   ['a glow in a group', { children: [{ ...paint, effects: { outerGlow: glow } }] }, 1],
   ['a glow that is switched off', { ...paint, effects: { outerGlow: { ...glow, enabled: false } } }, 0],
+  ['text without stored pixels', { text: { text: '你好' } }, 1],
+  ['an outline below clipped paint', { children: [outlined, { ...paint, clipping: true }] }, 1],
+  ['an outline', outlined, 0],
   ['a mode that we lack', { ...paint, blendMode: 'hard mix' }, 1],
   ['a mask that may be soft', { ...paint, mask: { ...mask, fromVectorData: true, userMaskFeather: 3 } }, 1],
   ['a thin group of layers that overlap', { opacity: 0.5, children: [paint, paint] }, 1],
@@ -38,20 +46,51 @@ test.each<[string, Layer, number]>([
   expect(effectCount()).toBe(count);
 });
 
-test('one unreadable adjustment layer costs only itself', () => {
-  const channel = {
-    shadowInput: 9,
-    highlightInput: 255,
-    shadowOutput: 0,
-    highlightOutput: 255,
-    midtoneInput: 1,
-  };
-  const levels: Layer = { adjustment: { type: 'levels', channels: [channel] } };
-  const file = writePsdUint8Array({ width: 4, height: 4, children: [paint, levels] });
-  const at = new TextDecoder('latin1').decode(file).indexOf('Lvls');
-  file[at] = 0;
+const levels = {
+  shadowInput: 9,
+  highlightInput: 255,
+  shadowOutput: 0,
+  highlightOutput: 255,
+  midtoneInput: 1,
+};
+
+test.each<[string, Layer, mark: string, layerCount: number]>([
+  ['adjustment', { adjustment: { type: 'levels', channels: [levels] } }, 'Lvls', 1],
+  ['style', { ...paint, effects: { outerGlow: glow } }, 'SftW', 2],
+  ['text', { ...paint, text: { text: '你好' } }, 'warpStyle', 2],
+])('one unreadable %s costs only itself', (_, layer, mark, layerCount) => {
+  const shape = { vectorFill: { type: 'color', color: { r: 0, g: 0, b: 0 } } } as const;
+  const file = writePsdUint8Array({ width: 4, height: 4, children: [layer, shape] });
+  expect(readPsdLayers(file.slice()).layers).toHaveLength(layerCount);
+  file[new TextDecoder('latin1').decode(file).indexOf(mark)] = 0;
+  expect(() => readPsd(file.slice())).toThrow();
   const { layers, effectCount } = readPsdLayers(file);
-  expect([layers.length, effectCount()]).toEqual([1, 1]);
+  expect([layers.length, layers.at(-1)!.area !== undefined, effectCount()]).toEqual([layerCount, true, 1]);
+});
+
+test('an additional channel changes nothing', () => {
+  const data = Uint8ClampedArray.of(10, 20, 30, 0, 40, 50, 60, 255);
+  const layer: Layer = { left: 0, top: 0, imageData: { width: 2, height: 1, data } };
+  const file = writePsdUint8Array({ width: 2, height: 1, children: [layer] });
+  // Four channels of six bytes each come before this mark. The first is for transparency.
+  const at = new TextDecoder('latin1').decode(file).indexOf('8BIMnorm') - 4 * 6;
+  file.set([0, 3], at);
+  const [, ...opaque] = [...readPsdLayers(file).layers[0]!.pixels()!.data];
+  expect(opaque.slice(3)).toEqual([40, 50, 60, 255]);
+});
+
+test('shapes without stored pixels take only their own space', () => {
+  const knots = [10, 30].map((x) => ({ linked: true, points: [x, 20, x, 20, x, 20] }));
+  const paths = [{ open: false, fillRule: 'non-zero', operation: 'combine', knots }] as const;
+  const shape: Layer = { vectorFill: outlined.vectorFill!, vectorMask: { paths: [...paths] } };
+  const file = writePsdUint8Array({ width: 400, height: 400, children: [shape] });
+  expect(readPsdLayers(file).layers[0]!.area!.width).toBeLessThan(30);
+});
+
+test.each(['composite', 'all'] as const)('a layer locked by "%s" stays locked', (kind) => {
+  const children = [{ ...paint, protected: { [kind]: true } }];
+  const file = writePsdUint8Array({ width: 4, height: 4, children });
+  expect(readPsdLayers(file).layers[0]!.look.isLocked).toBe(true);
 });
 
 /** Without layers. The library always writes some, so this takes them out. */

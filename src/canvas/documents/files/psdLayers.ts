@@ -17,13 +17,14 @@ import {
   applyMask,
   Cover,
   crop,
+  fade,
   hasPixels,
   masksOf,
   pixelsOf,
   type PlacedPixels,
   type PsdMask,
 } from './psdPixels.ts';
-import { canDraw, fillColorOf, outlineOf } from './psdShapes.ts';
+import { canDraw, isSoftShape, shapeArea, withoutHardEdges } from './psdShapes.ts';
 
 /* Turns the layers and groups of a PSD file into a plain list of layers. Unpacks one layer at a time. */
 
@@ -83,6 +84,17 @@ const similarBlendCodes: Readonly<Partial<Record<BlendMode, number>>> = {
   subtract: layerBlends.difference,
 };
 
+/** In these modes, the "fill" of a layer fades its colours to black or white before they are blended. */
+const fadedColors: Readonly<Record<number, number>> = {
+  [layerBlends.colorBurn]: 255,
+  [layerBlends.linearBurn]: 255,
+  [layerBlends.colorDodge]: 0,
+  [layerBlends.linearDodge]: 0,
+  [layerBlends.difference]: 0,
+};
+
+const isLocked = ({ protected: locks }: Layer) => locks?.composite === true || locks?.all === true;
+
 const blendCodeOf = ({ blendMode = 'normal' }: Layer) =>
   blendCodes[blendMode] ?? similarBlendCodes[blendMode] ?? layerBlends.normal;
 
@@ -123,41 +135,77 @@ const options: ReadOptions = {
   imageResourcesWhitelist: ['iccProfile'],
 };
 
-/** The library gives up the whole file if it can't read the settings of one adjustment layer. */
+/** The library gives up the whole file if it can't read one text, gradient, style or adjustment. */
 function parse(bytes: Uint8Array): Psd {
   try {
     return readPsd(bytes, options);
   } catch (error) {
-    if (!removeAdjustmentSettings(bytes)) throw error;
+    if (!replaceUnreadable(bytes)) throw error;
     return readPsd(bytes, options);
   }
 }
 
-const adjustmentKeys = new Set(
-  'brit levl curv expA vibA hue2 blnc blwh phfl mixr clrL post thrs grdm selc'.split(' '),
+const adjustmentKeys = 'brit levl curv expA vibA hue2 blnc blwh phfl mixr clrL post thrs grdm selc'.split(
+  ' ',
 );
+const otherKeys = 'TySh GdFl vscg lfx2 lmfx'.split(' ');
 
-/** Turns all adjustments into "invert", which has no settings. Returns whether there were any. */
-function removeAdjustmentSettings(bytes: Uint8Array): boolean {
+/**
+ * Turns unreadable adjustments into "invert", which has no settings, and the rest into limits for colour channels. Both
+ * count as effects. Returns whether there were any.
+ */
+function replaceUnreadable(bytes: Uint8Array): boolean {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
   const text = new TextDecoder('latin1');
   let isChanged = false;
-  for (let at = bytes.indexOf(0x38); at >= 0; at = bytes.indexOf(0x38, at + 1)) {
+  for (let at = bytes.indexOf(0x38); at >= 0 && at + 12 < bytes.length; at = bytes.indexOf(0x38, at + 1)) {
     if (bytes[at + 1] !== 0x42 || text.decode(bytes.subarray(at, at + 4)) !== '8BIM') continue;
-    if (!adjustmentKeys.has(text.decode(bytes.subarray(at + 4, at + 8)))) continue;
-    bytes.set(new TextEncoder().encode('nvrt'), at + 4);
+    const key = text.decode(bytes.subarray(at + 4, at + 8));
+    const isAdjustment = adjustmentKeys.includes(key);
+    if (!isAdjustment && !otherKeys.includes(key)) continue;
+    const end = at + 12 + view.getUint32(at + 8);
+    if (isReadable(bytes.subarray(0, headerSize), bytes.subarray(at, end))) continue;
+    bytes.set(new TextEncoder().encode(isAdjustment ? 'nvrt' : 'brst'), at + 4);
     isChanged = true;
   }
   return isChanged;
 }
 
+const headerSize = 26;
+
+/** Reads a file with one layer, which has nothing but this part. */
+function isReadable(header: Uint8Array, part: Uint8Array): boolean {
+  const [sections, record, extra] = [headerSize + 8, headerSize + 18, headerSize + 64];
+  const file = new Uint8Array(extra + part.length + (part.length % 2));
+  const view = new DataView(file.buffer);
+  file.set(header);
+  // Large files have another version, and longer fields.
+  view.setUint16(4, 1);
+  view.setUint32(sections, file.length - sections - 4);
+  view.setUint32(sections + 4, file.length - sections - 8);
+  view.setUint16(sections + 8, 1);
+  file.set(new TextEncoder().encode('8BIMnorm'), record + 18);
+  view.setUint32(record + 30, file.length - record - 34);
+  file.set(part, extra);
+  try {
+    readPsd(file, options);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** True for adjustment layers, gradients, patterns, layer styles such as shadows, and other things that we lack. */
 function hasEffect(layer: Layer): boolean {
-  const { adjustment, vectorFill, vectorMask, effects, mask, blendMode = 'normal' } = layer;
+  const { adjustment, vectorFill, vectorMask, effects, mask, text, blendMode = 'normal' } = layer;
   const feather = mask?.userMaskFeather || mask?.vectorMaskFeather || 0;
   const styles: readonly unknown[] = effects && !effects.disabled ? Object.values(effects).flat() : [];
   return (
     adjustment !== undefined ||
     blendMode in similarBlendCodes ||
+    layer.channelBlendingRestrictions !== undefined ||
+    (text !== undefined && !hasPixels(layer)) ||
+    (isSoftShape(layer) && hasPixels(layer)) ||
     (vectorFill !== undefined && !hasPixels(layer) && !canDraw(layer)) ||
     // This mask was rendered from others, which may have been feathered already.
     (mask?.fromVectorData === true && !vectorMask && feather > 0) ||
@@ -193,9 +241,13 @@ class LayerTree {
   dissolve(layers: readonly Layer[], isShown: boolean): PsdLayer[] {
     const dissolved: PsdLayer[] = [];
     let base: Base | undefined;
-    for (const layer of layers) {
+    for (const [i, given] of layers.entries()) {
+      const layer = withoutHardEdges(given);
       const isSeen = isShown && layer.hidden !== true;
-      if (isSeen && hasEffect(layer)) this.effectCount += 1;
+      // Elsewhere, the outline of a shape covers what is clipped to it.
+      const isBase = !layer.clipping && layers[i + 1]?.clipping === true;
+      const isOutlineCovered = isBase && layer.vectorStroke?.strokeEnabled === true;
+      if (isSeen && (hasEffect(layer) || isOutlineCovered)) this.effectCount += 1;
       // It has no pixels of its own.
       if (layer.adjustment) continue;
       const parts = layer.children
@@ -218,25 +270,24 @@ class LayerTree {
     const { name, hidden = false, opacity = 1, fillOpacity = 1 } = layer;
     checkSize(layer);
     checkChannels(layer);
-    const isFilled = (fillColorOf(layer) ?? outlineOf(layer)) !== undefined;
+    const blendType = blendCodeOf(layer);
+    const fadesTo = fillOpacity < 1 ? fadedColors[blendType] : undefined;
     const plain: PsdLayer = {
       look: {
         name: name?.trim() || '图层',
         isHidden: hidden,
-        isLocked: layer.protected?.composite === true,
+        isLocked: isLocked(layer),
         isAlphaLocked: layer.transparencyProtected === true,
-        opacity: opacity * fillOpacity,
-        blendType: blendCodeOf(layer),
+        opacity: fadesTo === undefined ? opacity * fillOpacity : opacity,
+        blendType,
         clipMask: false,
       },
-      area: hasPixels(layer)
-        ? intersect(rectOf(layer), this.#document)
-        : isFilled
-          ? this.#document
-          : undefined,
+      area: hasPixels(layer) ? intersect(rectOf(layer), this.#document) : shapeArea(layer, this.#document),
       pixels: () => pixelsOf(layer, this.#document),
     };
-    return masked(plain, masksOf(layer, this.#document));
+    const faded =
+      fadesTo === undefined ? plain : whenUnpacked(plain, ({ data }) => fade(data, fillOpacity, fadesTo));
+    return masked(faded, masksOf(layer, this.#document));
   }
 
   #dissolveGroup(group: Layer, layers: readonly PsdLayer[], isSeen: boolean): PsdLayer[] {
@@ -254,7 +305,7 @@ class LayerTree {
       const look = {
         ...layer.look,
         isHidden: layer.look.isHidden || hidden,
-        isLocked: layer.look.isLocked || group.protected?.composite === true,
+        isLocked: layer.look.isLocked || isLocked(group),
       };
       // A clipped layer gets the rest from the layer below.
       if (look.clipMask) return { ...layer, look };
@@ -381,18 +432,21 @@ function checkSize({ name, mask = {}, ...layer }: Layer): void {
   }
 }
 
-/** The library skips unknown channels or takes them for others, and unknown compression for none. */
+/** The library takes additional channels for others, and unknown compression for none. */
 function checkChannels(layer: Layer): void {
-  const { colorMode, bitsPerChannel = 8, channels = [] } = layer.rawData ?? {};
+  if (!layer.rawData || !hasPixels(layer)) return;
+  const { colorMode, bitsPerChannel } = layer.rawData;
   const colorCount = colorMode === 1 ? 1 : colorMode === 4 ? 4 : 3;
+  const channels = layer.rawData.channels.filter(({ id }) => Number(id) < colorCount);
+  layer.rawData.channels = channels;
   const ids = channels.map(({ id }) => Number(id));
-  const isKnown = ids.every((id) => id >= -3 && id < colorCount);
+  const isKnown = ids.every((id) => id >= -3);
   const isComplete = ids.filter((id) => id >= 0).length === colorCount;
   const isPacked = channels.every(({ id, compression, data }) => {
     const { width, height } = rectOf((id === -2 ? layer.mask : id === -3 ? layer.realMask : layer) ?? {});
     return compression !== 0 || !data || data.length >= (width * height * bitsPerChannel) / 8;
   });
-  if (hasPixels(layer) && !(isKnown && isComplete && isPacked)) throw new Error('Unknown kind of channels');
+  if (!isKnown || !isComplete || !isPacked) throw new Error('Unknown kind of channels');
 }
 
 /** Old files, and those of some other programs, have just one picture. */

@@ -58,6 +58,11 @@ export function crop(picture: PixelData, place: Rect, document: Rect): PlacedPix
   return { ...area, data };
 }
 
+/** Moves colours towards black (0) or white (255). */
+export function fade(data: Uint8ClampedArray, strength: number, end: number): void {
+  for (let i = 0; i < data.length; i += 1) if (i % 4 !== 3) data[i] = end + (data[i]! - end) * strength;
+}
+
 function byteOf(data: PixelData['data']): ((value: number, isAlpha: boolean) => number) | undefined {
   if (data instanceof Uint16Array) return (value) => value / 257;
   if (!(data instanceof Float32Array)) return undefined;

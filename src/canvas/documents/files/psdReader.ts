@@ -1,11 +1,12 @@
 import { Problem } from '../../../core/problem.ts';
 import { isStorageFull, joinPath, readBytes, writeFile } from '../../../core/files.ts';
 import { writePng } from '../../../core/pixels/png.ts';
+import { paintIn, wordsOf } from '../../../core/pixels/surface.ts';
 import { answerTask } from '../../../core/task.ts';
 import { checkImportLimits } from './importLimits.ts';
 import { conversionOf } from './psdColors.ts';
 import { readPsdLayers, type PsdLayerLook } from './psdLayers.ts';
-import { isOpaque } from './psdPixels.ts';
+import { crop, isOpaque, type PlacedPixels } from './psdPixels.ts';
 
 /* A worker that writes each layer of a PSD file to a PNG file. */
 
@@ -48,7 +49,7 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
     const written: ReadPsdLayer[] = [];
     let hasPaper = false;
     for (const [i, { look, pixels }] of layers.entries()) {
-      const shown = pixels();
+      const shown = trimmed(pixels());
       if (!shown) {
         written.push({ look });
         continue;
@@ -68,6 +69,19 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
     if (Problem.is(error) || isStorageFull(error)) throw error;
     throw new Problem(`PSD 文件已损坏或格式不受支持，无法导入`, { cause: error });
   }
+}
+
+/** Many shapes and masks paint only a small part of the document. */
+function trimmed(picture: PlacedPixels | undefined): PlacedPixels | undefined {
+  const paint =
+    picture &&
+    paintIn(
+      { width: picture.width, words: wordsOf(picture) as Uint32Array<ArrayBuffer> },
+      { ...picture, left: 0, top: 0 },
+    );
+  if (!paint) return undefined;
+  const { left, top } = picture;
+  return crop(picture, picture, { ...paint, left: left + paint.left, top: top + paint.top });
 }
 
 answerTask(read);

@@ -1,6 +1,6 @@
 import type { BezierPath, Color, Layer } from 'ag-psd';
 import type { Rgb } from '../../../core/color.ts';
-import type { Size } from '../../../core/pixels/geometry.ts';
+import { boxAround, intersect, type Rect, type Size } from '../../../core/pixels/geometry.ts';
 
 /* Draws the vector shapes of a PSD file. */
 
@@ -43,6 +43,41 @@ export function canDraw(layer: Layer): boolean {
   return (
     (!fillEnabled || fillColorOf(layer) !== undefined) && (!strokeEnabled || outlineOf(layer) !== undefined)
   );
+}
+
+/** Whether the edges of a shape are feathered, or let its colour through. Its stored pixels lack that. */
+export function isSoftShape({ vectorFill, vectorMask, mask }: Layer): boolean {
+  const { vectorMaskDensity = 1, vectorMaskFeather = 0 } = mask ?? {};
+  const isCut = vectorFill !== undefined && vectorMask !== undefined && !vectorMask.disable;
+  return isCut && (vectorMaskDensity < 1 || vectorMaskFeather > 0);
+}
+
+/** A soft shape is drawn anew if we can, and else keeps its stored pixels. */
+export function withoutHardEdges(layer: Layer): Layer {
+  const isPlain = fillColorOf(layer) !== undefined && !layer.vectorStroke?.strokeEnabled;
+  return isPlain && isSoftShape(layer) ? { ...layer, left: 0, top: 0, right: 0, bottom: 0 } : layer;
+}
+
+/** The part of the document that a shape without pixels may paint. Undefined if we can't draw it. */
+export function shapeArea(layer: Layer, document: Rect): Rect | undefined {
+  const outline = outlineOf(layer);
+  if (!outline && !fillColorOf(layer)) return undefined;
+  const { paths = [], invert = false, disable = false } = layer.vectorMask ?? {};
+  const isInside = paths[0]?.operation === 'combine' && !invert && !disable && !isSoftShape(layer);
+  if (!isInside) return document;
+  const points = paths.flatMap(({ knots }) =>
+    knots.flatMap(({ points: [x1 = 0, y1 = 0, x2 = 0, y2 = 0, x3 = 0, y3 = 0] }) => [
+      { x: x1, y: y1 },
+      { x: x2, y: y2 },
+      { x: x3, y: y3 },
+    ]),
+  );
+  const { left, top, width, height } = boxAround(points);
+  // Pointed corners reach further than the outline is wide.
+  const margin = 4 * (outline?.width ?? 0) + 1;
+  const [x, y] = [Math.floor(left - margin), Math.floor(top - margin)];
+  const [right, bottom] = [Math.ceil(left + width + margin), Math.ceil(top + height + margin)];
+  return intersect({ left: x, top: y, width: right - x, height: bottom - y }, document);
 }
 
 const contextOf = ({ width, height }: Size) =>
