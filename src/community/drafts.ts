@@ -44,12 +44,15 @@ export interface SavedDraft {
 
 /** The signed-in user's drafts of one kind. */
 export class Drafts {
-  /** Fires when the list of saved drafts changes. */
+  /** Fires when the list of saved drafts changes, also in another tab. */
   readonly changed = new AppEvent('DraftsChangedEvent');
   readonly #kind: Kind;
+  readonly #otherTabs: BroadcastChannel;
 
   constructor(kind: Kind) {
     this.#kind = kind;
+    this.#otherTabs = new BroadcastChannel(`zenvo.${kind.savedBox}`);
+    this.#otherTabs.addEventListener('message', () => AppEventBus.fire(this.changed, undefined));
   }
 
   /** Latest first. */
@@ -128,7 +131,10 @@ export class Drafts {
       folder: joinPath(folders.documents, folder, `user_${userId}`),
       lockOf: (id) => `${savedBox} ${userId} ${id}`,
       maxSaved,
-      notify: () => AppEventBus.fire(this.changed, undefined),
+      notify: () => {
+        AppEventBus.fire(this.changed, undefined);
+        this.#otherTabs.postMessage(undefined);
+      },
     };
   }
 }

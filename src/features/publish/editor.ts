@@ -273,7 +273,10 @@ class PublishEditorController extends Controller<PublishEditorState> {
     void this.#refreshExpiredImageUrls();
   }
 
+  /** Changes that the user has saved as a draft come first. */
   async #initFromWork(workId: number): Promise<void> {
+    const draft = (await DraftStorage.list()).find(({ content }) => content.editingWorkId === workId);
+    if (draft) return this.#loadLocalDraft(draft.id);
     const { work } = dataOf(await WorkRepository.fetchWorkDetailCached(workId));
     await this.#openDraft();
     this.#show(postOfWork(work));
