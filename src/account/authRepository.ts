@@ -176,12 +176,13 @@ class UserCalls extends BaseRepository {
 
   /** The avatar is the URL of an uploaded picture. */
   updateProfile(changes: ProfileChanges): Promise<ApiResult<UserEntity>> {
-    return this.post('/api/v1/users/profile', parseOwnUser, changes);
+    return this.post('/api/v1/users/profile', parseOwnUser, changes, { changes: 'profile' });
   }
 
   /** Takes the key of an uploaded picture. */
   saveProfileBackground(profileBackground: string): Promise<ApiResult<UserEntity>> {
-    return this.post('/api/v1/users/profile-background', parseOwnUser, { profileBackground });
+    const changes = 'profile background';
+    return this.post('/api/v1/users/profile-background', parseOwnUser, { profileBackground }, { changes });
   }
 
   getAuthBindings(): Promise<ApiResult<AuthBindingsResponse>> {

@@ -1,7 +1,7 @@
 import { readFile } from '../core/files.ts';
 import { Problem } from '../core/problem.ts';
 import { container } from '../core/state.ts';
-import { dataOf } from '../data/repository.ts';
+import { dataOf, showTruth, type ApiResult } from '../data/repository.ts';
 import { UploadService } from '../data/upload.ts';
 import { UserRepository } from './authRepository.ts';
 import { authControllerProvider } from './session/authController.ts';
@@ -17,7 +17,9 @@ interface ProfileForm {
 /** Saves the given fields of the user's profile and updates all screens. Call it in `submit`. */
 export async function saveProfile({ avatarPath, ...changes }: ProfileForm, problem: string): Promise<true> {
   const avatar = avatarPath === undefined ? {} : { avatar: await uploadAvatar(avatarPath) };
-  const saved = dataOf(await UserRepository.updateProfile({ ...changes, ...avatar }), problem);
+  const result = await UserRepository.updateProfile({ ...changes, ...avatar });
+  correctUserAfter(result);
+  const saved = dataOf(result, problem);
   const auth = container.controller(authControllerProvider);
   const user = auth.state.value?.user;
   if (user) {
@@ -25,6 +27,17 @@ export async function saveProfile({ avatarPath, ...changes }: ProfileForm, probl
     await auth.updateUser({ ...user, nickname, bio, zenvaId, isZenvaIdModified, avatar: saved.avatar });
   }
   return true;
+}
+
+/** After a change of the profile that got no answer, shows what is true. */
+export function correctUserAfter(change: ApiResult<unknown>): void {
+  void showTruth(
+    change,
+    () => UserRepository.fetchCurrentUser(),
+    (truth) => {
+      if (truth.success) void container.controller(authControllerProvider).updateUser(truth.data);
+    },
+  );
 }
 
 async function uploadAvatar(path: string): Promise<string> {

@@ -4,7 +4,7 @@ import { AppLogger } from '../core/log.ts';
 import { clamp, type Size } from '../core/pixels/geometry.ts';
 import { wait } from '../core/wait.ts';
 import { openStream } from '../data/http.ts';
-import { isCutOffAfter, whenReachable } from '../data/network.ts';
+import { checkIsCutOff, whenReachable } from '../data/network.ts';
 import { BaseRepository, isLostFile, parseDone, parseMap, type ApiResult } from '../data/repository.ts';
 import { apiBaseUrl } from '../data/server.ts';
 import { TransportError } from '../data/transfer.ts';
@@ -225,7 +225,7 @@ export async function retryWhenReachable<T>(
       if (limit.aborted) throw new AiFailure('生成超时,请稍后重试', 'connection_failed');
       if (!isConnectionError(error) || attempt === maxRetries) throw error;
       AppLogger.warning(`[Comfy服务] [retryWhenReachable]:连接中断 ${String(error)}`);
-      await isCutOffAfter(error);
+      await checkIsCutOff();
     }
     await wait(1000 << attempt, both);
     await whenReachable(both);

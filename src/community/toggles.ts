@@ -1,11 +1,11 @@
 import { currentUserIdProvider } from '../account/session/authController.ts';
 import { Controller } from '../core/state.ts';
-import type { ApiResult } from '../data/repository.ts';
+import { showTruth, type ApiResult } from '../data/repository.ts';
 import { isOfThisAccount, nextRevision } from './revisions.ts';
 
 /*
  * Optimistic state: what the user does with roles, people or works shows on every screen at once, and is undone if the
- * service refuses. `works/collections.ts` is a short example of such a button.
+ * service refuses. If no answer comes, the screens show what is true once the service is back. `works/collections.ts` is a short example of such a button.
  *
  * Likes of works differ: they wait for a connection, in the queue of `works/interactions.ts`.
  */
@@ -24,16 +24,37 @@ export abstract class ToggleController<K, T extends object> extends Controller<R
     return new Map();
   }
 
+  /** Asks the service for the current value, or for those parts of it that a toggle can change. */
+  protected abstract load(key: K): Promise<ApiResult<Partial<T>>>;
+
   /** Takes over the service's values, unless the user has changed them since `requested`, a revision. */
   protected seed(requested: number, values: readonly (readonly [K, T])[]): void {
     if (!isOfThisAccount(requested)) return;
     const next = new Map(this.state);
     for (const [key, value] of values) {
-      const { pending = [], revision = 0 } = next.get(key) ?? {};
-      if (pending.length === 0 && requested >= revision)
-        next.set(key, { value, pending, revision: requested });
+      if (this.#isUpToDate(key, requested)) next.set(key, { value, pending: [], revision: requested });
     }
     this.state = next;
+  }
+
+  #isUpToDate(key: K, requested: number): boolean {
+    const { pending = [], revision = 0 } = this.state.get(key) ?? {};
+    return pending.length === 0 && requested >= revision;
+  }
+
+  /** Call this after each change, since it may have got no answer. */
+  correctAfter(change: ApiResult<unknown>, key: K): void {
+    let requested = 0;
+    const load = () => {
+      requested = nextRevision();
+      return this.load(key);
+    };
+    void showTruth(change, load, (truth) => {
+      const shown = this.state.get(key);
+      if (!truth.success || !shown || !this.#isUpToDate(key, requested)) return;
+      this.change(key, { ...shown.value, ...truth.data });
+      this.onCorrected(key, { ...shown.value, ...truth.data });
+    });
   }
 
   /**
@@ -60,6 +81,7 @@ export abstract class ToggleController<K, T extends object> extends Controller<R
     const answer = isDone ? result.data : Object.fromEntries(old);
     const others = now.pending.filter((other) => other !== what);
     this.change(key, Object.assign({ ...now.value }, answer), others);
+    this.correctAfter(result, key);
     return result;
   }
 
@@ -75,6 +97,9 @@ export abstract class ToggleController<K, T extends object> extends Controller<R
   }
 
   protected onChange(_value: T, _before: T | undefined): void {}
+
+  /** For events that otherwise fire when the service has answered. */
+  protected onCorrected(_key: K, _value: T): void {}
 }
 
 /**

@@ -1,6 +1,6 @@
 import { container, Controller, controllerProvider } from '../core/state.ts';
 import { apiBaseUrl } from './server.ts';
-import { transfer, TransportError } from './transfer.ts';
+import { isUnanswered, transfer } from './transfer.ts';
 
 export interface NetworkStatus {
   /** "none", "wifi", "cellular", or "other" if the browser doesn't say. */
@@ -24,7 +24,7 @@ export const networkControllerProvider = controllerProvider(
 );
 
 const firstCheckMs = 2000;
-const maxDoublings = 5;
+const maxDoublings = 2;
 /** An outage that begins sooner after the last one counts as the same. */
 const recoveryMs = 60_000;
 
@@ -57,10 +57,9 @@ class NetworkController extends Controller<NetworkStatus> {
     return { connectionType: currentConnectionType(), isServiceDown: false };
   }
 
-  /** Learns from a request's outcome; no error means that the service has answered. */
-  noteOutcome(error?: unknown): void {
-    const isServiceDown = error === undefined ? false : isOutage(error);
-    if (isServiceDown === undefined || isServiceDown === this.state.isServiceDown) return;
+  /** Learns from an API request's outcome. Only answers say that the service is up, even if they are refusals. */
+  noteOutcome(isServiceDown: boolean): void {
+    if (isServiceDown === this.state.isServiceDown) return;
     if (isOffline(this.state)) return;
     this.state = { ...this.state, isServiceDown };
     clearTimeout(this.#nextCheck);
@@ -75,9 +74,9 @@ class NetworkController extends Controller<NetworkStatus> {
   async check(): Promise<void> {
     const wasDown = this.state.isServiceDown;
     const url = `${apiBaseUrl()}/api/v1/community/banners`;
-    const error = await transfer({ method: 'GET', url }).then(() => undefined, Object);
+    const isDown = await transfer({ method: 'GET', url }).then(() => false, isUnanswered);
     if (!this.ref.isCurrent) return;
-    this.noteOutcome(error);
+    this.noteOutcome(isDown);
     if (wasDown && this.state.isServiceDown) this.#checkLater();
   }
 
@@ -90,22 +89,12 @@ class NetworkController extends Controller<NetworkStatus> {
   }
 }
 
-/** Whether this error suggests that the service is down. Undefined if it says nothing about that. */
-function isOutage(error: unknown): boolean | undefined {
-  if (!(error instanceof TransportError)) return undefined;
-  const { kind, reply } = error;
-  // A proxy answers with these codes while the service restarts.
-  if (reply) return [502, 503, 504].includes(reply.status);
-  return kind === 'connectionError' || kind === 'connectionTimeout' || undefined;
-}
-
 /**
- * Whether something has failed because requests can't succeed now, and should be repeated `whenReachable`. Not every
- * error says so: in an outage, even the script of a worker is missing. Then this asks the service.
+ * Whether requests can't succeed now, so that what has failed should be repeated `whenReachable`. Asks the service,
+ * since not every error tells: in an outage, even the script of a worker is missing.
  */
-export async function isCutOffAfter(error: unknown): Promise<boolean> {
+export async function checkIsCutOff(): Promise<boolean> {
   const network = container.controller(networkControllerProvider);
-  network.noteOutcome(error);
   if (!isCutOff(network.state)) await network.check();
   return isCutOff(network.state);
 }

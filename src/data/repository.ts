@@ -2,8 +2,10 @@ import { StateError } from '../core/container.ts';
 import { asJsonMap, type JsonMap } from '../core/json.ts';
 import { AppLogger, debugPrint } from '../core/log.ts';
 import { Problem } from '../core/problem.ts';
+import { session } from './accessToken.ts';
 import { ApiException, sendRequest, type ApiRequest } from './http.ts';
-import { TransportError, type ApiErrorKind, type TransportErrorKind } from './transfer.ts';
+import { whenReachable } from './network.ts';
+import { isUnanswered, TransportError, type ApiErrorKind, type TransportErrorKind } from './transfer.ts';
 
 /** The outcome of every API call. A failure's message is shown to the user, unless it is empty. */
 export type ApiResult<T> = ApiSuccess<T> | ApiFailure;
@@ -19,6 +21,8 @@ export interface ApiFailure {
   readonly errorKind: ApiErrorKind;
   /** The service's error code, or the HTTP status. */
   readonly code?: number | undefined;
+  /** Only set if no answer came: see `isUnanswered`. */
+  readonly cause?: unknown;
 }
 
 /** What `dataOf` throws after a change of account. */
@@ -28,7 +32,8 @@ export const signedOut = new StateError('The session has ended');
 export function dataOf<T>(result: ApiResult<T>, problem?: string): T {
   if (result.success) return result.data;
   if (result.errorKind === 'cancelled') throw signedOut;
-  throw new Problem(result.message || problem, { code: result.code });
+  const { message, code, cause } = result;
+  throw new Problem(message || problem, { code, cause });
 }
 
 /** For failed results and for errors. */
@@ -37,6 +42,9 @@ const hasCode = (code: number) => (failure: unknown) =>
 
 /** Whether the service says that something doesn't exist, or that this user may not see it. */
 export const isNotFound = hasCode(404);
+
+/** Whether the user has deleted, probably on another device, what this request would create again. */
+export const isDeletedSince = hasCode(404_200);
 
 /** Whether the service no longer has a file that was uploaded earlier, and wants it again. */
 export const isLostFile = hasCode(404_100);
@@ -62,7 +70,7 @@ export interface CursorPage<T> {
 
 type RequestOptions = Pick<
   ApiRequest,
-  'headers' | 'preserveAuthorization' | 'signal' | 'timeout' | 'outlivesPage' | 'keepsEnvelope'
+  'headers' | 'preserveAuthorization' | 'signal' | 'timeout' | 'outlivesPage' | 'changes' | 'keepsEnvelope'
 >;
 
 /** The base of all repositories. Its calls never throw. */
@@ -146,6 +154,34 @@ async function request<T>(options: ApiRequest, parse: Parser<T>): Promise<ApiRes
   }
 }
 
+/**
+ * After a change that got no answer, the screen may be wrong. Loads what is true as soon as the service answers, and
+ * passes it on.
+ */
+export async function showTruth<T>(
+  change: ApiResult<unknown>,
+  load: () => Promise<ApiResult<T>>,
+  show: (truth: ApiResult<T>) => void,
+): Promise<void> {
+  if (!isUnanswered(change)) return;
+  const truth = await loadUntilAnswered(load);
+  if (truth) show(truth);
+}
+
+/** Resolves to undefined if the session has ended. */
+export async function loadUntilAnswered<T>(
+  load: () => Promise<ApiResult<T>>,
+): Promise<ApiResult<T> | undefined> {
+  const { generation } = session;
+  for (;;) {
+    await whenReachable();
+    if (generation !== session.generation) return undefined;
+    const result = await load();
+    if (generation !== session.generation) return undefined;
+    if (!isUnanswered(result)) return result;
+  }
+}
+
 const transportFailures: Partial<Record<TransportErrorKind, [ApiErrorKind, string]>> = {
   connectionTimeout: ['connectionTimeout', '连接超时，请检查网络后重试'],
   sendTimeout: ['sendTimeout', '请求发送超时，请稍后重试'],
@@ -162,8 +198,9 @@ function failureOf(error: unknown): ApiFailure {
     const { code, message } = error.cause;
     return { success: false, message, errorKind: 'business', code };
   }
+  const unanswered = isUnanswered(error) && { cause: error };
   const known = transportFailures[error.kind];
-  if (known) return { success: false, message: known[1], errorKind: known[0] };
+  if (known) return { success: false, message: known[1], errorKind: known[0], ...unanswered };
   const body = asJsonMap(error.reply?.body);
   const message = [body?.message, body?.msg, error.message].find(
     (text) => typeof text === 'string' && text !== '',
@@ -174,6 +211,7 @@ function failureOf(error: unknown): ApiFailure {
     message: typeof message === 'string' ? message : '网络请求失败',
     errorKind: code === undefined ? 'unknown' : 'http',
     code,
+    ...unanswered,
   };
 }
 

@@ -59,6 +59,26 @@ export class TransportError extends Error {
   }
 }
 
+const silence: ReadonlySet<TransportErrorKind> = new Set([
+  'connectionError',
+  'connectionTimeout',
+  'sendTimeout',
+  'receiveTimeout',
+]);
+
+/**
+ * Whether something has failed because no answer came. The service may have done what was asked, or not. For errors and
+ * for failed results.
+ */
+export function isUnanswered(failure: unknown): boolean {
+  if (!(failure instanceof TransportError)) {
+    return failure instanceof Object && 'cause' in failure && isUnanswered(failure.cause);
+  }
+  const { kind, reply } = failure;
+  // A proxy answers with these codes while the service restarts.
+  return reply ? [502, 503, 504].includes(reply.status) : silence.has(kind);
+}
+
 const defaultTimeout = 15_000;
 
 /**

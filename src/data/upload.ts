@@ -4,10 +4,12 @@ import { asJsonMap } from '../core/json.ts';
 import { AppLogger, debugPrint } from '../core/log.ts';
 import { Problem } from '../core/problem.ts';
 import { runTask } from '../core/task.ts';
+import { wait } from '../core/wait.ts';
 import type { FileForUpload } from './fileForUpload.ts';
-import { BaseRepository } from './repository.ts';
+import { checkIsCutOff } from './network.ts';
+import { BaseRepository, networkErrorMessage } from './repository.ts';
 import { text } from './schema.ts';
-import { transfer, type ApiErrorKind, type TransportError } from './transfer.ts';
+import { isUnanswered, transfer, type TransportError } from './transfer.ts';
 
 export interface UploadedImage {
   readonly fileUrl: string;
@@ -108,25 +110,33 @@ class TicketRepository extends BaseRepository {
 
 const tickets = new TicketRepository();
 
-const networkFailures: ReadonlySet<ApiErrorKind> = new Set([
-  'connection',
-  'connectionTimeout',
-  'sendTimeout',
-  'receiveTimeout',
-]);
+const maxUploadTries = 5;
 
 function uploadFor(purpose: Purpose): Upload {
   return async (file, onProgress) => {
     try {
       const sent = await prepareForUpload(file, purpose);
       const ticket = await requestTicket(purpose, sent);
-      await uploadToOss(sent, ticket.uploadUrl, sent.type, onProgress);
+      await putPatiently(sent, ticket.uploadUrl, onProgress);
       return { fileUrl: ticket.fileUrl || ticket.uploadUrl.split('?')[0]!, objectKey: ticket.objectKey };
     } catch (error) {
       debugPrint(`[UploadService] 上传${purpose.label}失败: ${String(error)}`);
       throw error;
     }
   };
+}
+
+/** If the service can be reached but its storage can't, this gives up after a few tries. */
+async function putPatiently(file: Blob, url: string, onProgress?: OnProgress): Promise<void> {
+  for (let tries = 1; ; tries += 1) {
+    try {
+      return await uploadToOss(file, url, file.type, onProgress);
+    } catch (error) {
+      if (!isUnanswered(error) || (await checkIsCutOff())) throw error;
+      if (tries === maxUploadTries) throw new Problem(networkErrorMessage(error));
+      await wait(500 * 2 ** tries);
+    }
+  }
 }
 
 async function requestTicket(
@@ -142,7 +152,8 @@ async function requestTicket(
   });
   if (!result.success) {
     // Users can do something about a lost connection if we tell them.
-    throw new Problem(networkFailures.has(result.errorKind) ? result.message : purpose.refusedText);
+    const isLost = isUnanswered(result);
+    throw new Problem(isLost ? result.message : purpose.refusedText, { cause: result.cause });
   }
   if (result.data.uploadUrl === '') throw new Problem(purpose.noUrlText);
   if (purpose.about && result.data.objectKey === '') throw new Error('objectKey 为空');

@@ -2,7 +2,6 @@ import { useEffect, useState, type ComponentType, type ReactNode } from 'react';
 import { AppLogger } from '../core/log.ts';
 import { container } from '../core/state.ts';
 import { networkControllerProvider } from '../data/network.ts';
-import { TransportError } from '../data/transfer.ts';
 import { AppPageFrame } from './PageFrame.tsx';
 import { LoadingView, NetworkErrorView } from './PagedList.tsx';
 import styles from './onDemand.module.css';
@@ -28,7 +27,7 @@ async function isOutdated(): Promise<boolean> {
     return reply.ok && !!newest && newest !== entryScriptOf(document);
   } catch {
     // Then the page loads by itself when the service is back.
-    container.controller(networkControllerProvider).noteOutcome(new TransportError('connectionError'));
+    container.controller(networkControllerProvider).noteOutcome(true);
     return false;
   }
 }

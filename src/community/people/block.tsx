@@ -1,6 +1,6 @@
 import { AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
-import { dataOf } from '../../data/repository.ts';
+import { dataOf, showTruth, type ApiResult } from '../../data/repository.ts';
 import { userBlockChanged } from '../../data/user.ts';
 import { AvatarImage } from '../../ui/Avatar.tsx';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
@@ -45,7 +45,9 @@ async function blockUser(userId: number, doneText: string): Promise<boolean> {
     return false;
   }
   const isBlocked = await submit({ waiting: '正在拉黑...', problem: '拉黑失败，请稍后重试' }, async () => {
-    dataOf(await PeopleRepository.addToBlacklist(userId));
+    const result = await PeopleRepository.addToBlacklist(userId);
+    correctAfter(result, userId);
+    dataOf(result);
     return true;
   });
   if (!isBlocked) return false;
@@ -53,6 +55,14 @@ async function blockUser(userId: number, doneText: string): Promise<boolean> {
   AppLogger.info(`[作品详情拉黑][WorkDetailBlockHelper.blockAuthor] 拉黑成功并同步列表，用户ID: ${userId}`);
   showOverlayToast(doneText);
   return true;
+}
+
+function correctAfter(change: ApiResult<unknown>, userId: number): void {
+  void showTruth(
+    change,
+    () => PeopleRepository.hasBlocked(userId),
+    (truth) => truth.success && AppEventBus.fire(userBlockChanged, { userId, blocked: truth.data }),
+  );
 }
 
 /** Unblocks a user after confirmation. Resolves to whether they are unblocked now. */
@@ -65,6 +75,7 @@ export async function askToUnblock({ id, name }: Pick<Blocked, 'id' | 'name'>): 
   });
   if (!isSure) return false;
   const result = await PeopleRepository.removeFromBlacklist(id);
+  correctAfter(result, id);
   if (result.success) AppEventBus.fire(userBlockChanged, { userId: id, blocked: false });
   showOverlayToast(result.success ? '已解除拉黑' : '操作失败，请重试');
   return result.success;

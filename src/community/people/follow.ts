@@ -4,6 +4,7 @@ import { TrackingService } from '../../core/analytics.ts';
 import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, controllerProvider } from '../../core/state.ts';
+import type { ApiResult } from '../../data/repository.ts';
 import { userBlockChanged } from '../../data/user.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import { showOverlayToast } from '../../ui/notices.tsx';
@@ -15,8 +16,12 @@ export const userFollowChanged = new AppEvent<{
   readonly following: boolean;
 }>('UserFollowChangedEvent');
 
+interface Follow {
+  readonly following: boolean;
+}
+
 /** The follows of the signed-in user, by user id. */
-class FollowController extends ToggleController<number, { readonly following: boolean }> {
+class FollowController extends ToggleController<number, Follow> {
   override build() {
     this.ref.onDispose(
       AppEventBus.listen(userBlockChanged, ({ userId, blocked }) => {
@@ -26,6 +31,19 @@ class FollowController extends ToggleController<number, { readonly following: bo
       }),
     );
     return super.build();
+  }
+
+  protected override async load(userId: number): Promise<ApiResult<Follow>> {
+    const result = await PeopleRepository.getUserProfile(userId);
+    return result.success
+      ? { success: true, data: { following: result.data.followState !== 'none' } }
+      : result;
+  }
+
+  protected override onCorrected(userId: number, { following }: Follow): void {
+    // The signed-in user's record has the number of people they follow.
+    void container.controller(authControllerProvider).refreshUserDeduped();
+    AppEventBus.fire(userFollowChanged, { userId, following });
   }
 
   seedFromPeople(people: readonly Pick<UserProfile, 'id' | 'followState'>[], requested: number): void {
@@ -50,9 +68,7 @@ class FollowController extends ToggleController<number, { readonly following: bo
       return undefined;
     }
     const { following } = this.state.get(userId)!.value;
-    // The signed-in user's record has the number of people they follow.
-    void container.controller(authControllerProvider).refreshUserDeduped();
-    AppEventBus.fire(userFollowChanged, { userId, following });
+    this.onCorrected(userId, { following });
     TrackingService.track(following ? 'user_follow' : 'user_unfollow', { target_user_id: userId });
     return following;
   }
@@ -66,7 +82,8 @@ export const followControllerProvider = controllerProvider(
 /** Blocking somebody usually unfollows them, but not on every service. */
 async function endFollow(userId: number): Promise<void> {
   const profile = await PeopleRepository.getUserProfile(userId);
-  if (profile.success && profile.data.following) await PeopleRepository.toggleUserFollow(userId);
+  if (profile.success && profile.data.following)
+    await toggleTo(false, () => PeopleRepository.toggleUserFollow(userId));
 }
 
 /** The follower count, corrected if the viewer has followed or unfollowed since the record was loaded. */

@@ -73,11 +73,12 @@ class PeopleCalls extends BaseRepository {
 
   /** Follows somebody, or stops following them. */
   toggleUserFollow(targetUserId: number) {
-    return this.post(`${users}/follow`, readFollowing, { targetUserId });
+    return this.post(`${users}/follow`, readFollowing, { targetUserId }, { changes: `user ${targetUserId}` });
   }
 
   async addToBlacklist(targetUserId: number) {
-    const result = await this.post(`${blacklist}/add`, parseDone, { targetUserId });
+    const changes = `user ${targetUserId}`;
+    const result = await this.post(`${blacklist}/add`, parseDone, { targetUserId }, { changes });
     if (result.success && result.data)
       TrackingService.track('user_block', { target_user_id: String(targetUserId) });
     return result;
@@ -103,7 +104,8 @@ class PeopleCalls extends BaseRepository {
   }
 
   removeFromBlacklist(targetUserId: number) {
-    return this.post(`${blacklist}/remove`, parseDone, { targetUserId });
+    const changes = `user ${targetUserId}`;
+    return this.post(`${blacklist}/remove`, parseDone, { targetUserId }, { changes });
   }
 }
 

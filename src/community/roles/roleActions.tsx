@@ -112,6 +112,7 @@ async function askAndDo({ roleId }: RoleListItem, action: OwnerAction): Promise<
       result: result.success ? 'success' : 'failed',
       ...(!result.success && { error_code: String(result.code ?? 'operation_failed') }),
     });
+    roles().correctAfter(result, roleId);
     return dataOf(result);
   });
   if (!role) return;

@@ -1,8 +1,9 @@
 import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { controllerProvider } from '../../core/state.ts';
+import { isNotFound, type ApiResult } from '../../data/repository.ts';
 import { useSelected } from '../../ui/hooks.ts';
 import { ToggleController } from '../toggles.ts';
-import type { RoleListItem } from './roles.ts';
+import { RoleRepository, type RoleListItem } from './roles.ts';
 
 /** Fires after every change made here. `before` is undefined for new roles. */
 export const roleUpdated = new AppEvent<{
@@ -12,6 +13,11 @@ export const roleUpdated = new AppEvent<{
 
 /** The latest record of each role, by role id. Views read it with `useRole`. */
 class RoleInteractionController extends ToggleController<string, RoleListItem> {
+  protected override async load(roleId: string): Promise<ApiResult<Partial<RoleListItem>>> {
+    const result = await RoleRepository.fetchRole(roleId);
+    return isNotFound(result) ? { success: true, data: { lifecycle: 'deleted' } } : result;
+  }
+
   seedFromRoles(roles: readonly RoleListItem[], requested: number): void {
     this.seed(
       requested,

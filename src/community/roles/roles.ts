@@ -184,8 +184,6 @@ export const rolesClosed = '角色功能暂未开放';
 
 class RoleCalls extends BaseRepository {
   #config: RoleConfig | undefined;
-  /** Unanswered requests by path. A retry sends the same request id, so that the service acts only once. */
-  readonly #attempts = new Map<string, JsonMap>();
 
   async fetchConfig(): Promise<ApiResult<RoleConfig>> {
     const parse = (data: unknown) => v.parse(v.object({ config: configSchema }), data).config;
@@ -233,7 +231,7 @@ class RoleCalls extends BaseRepository {
       return { ...now, ...(typeof likeCount === 'number' && { likeCount }) };
     };
     const body = { liked, requestId: crypto.randomUUID() };
-    return this.#ifEnabled(() => this.post(`${roleAt(id)}/like`, parse, body));
+    return this.#ifEnabled(() => this.post(`${roleAt(id)}/like`, parse, body, { changes: `role ${id}` }));
   }
 
   setInLibrary(id: string, isIn: boolean) {
@@ -270,16 +268,10 @@ class RoleCalls extends BaseRepository {
 
   /** Resolves to the changed role. */
   #change(id: string, action: string, body: JsonMap = {}): Promise<ApiResult<RoleListItem>> {
-    const path = `${roleAt(id)}/${action}`;
-    const last = this.#attempts.get(path);
-    const isSame = last !== undefined && last.enabled === body.enabled;
-    const attempt = isSame ? last : { ...body, requestId: crypto.randomUUID() };
-    this.#attempts.set(path, attempt);
-    return this.#ifEnabled(async () => {
-      const result = await this.post(path, readRole, attempt);
-      if (result.success) this.#attempts.delete(path);
-      return result;
-    });
+    const change = { ...body, requestId: crypto.randomUUID() };
+    return this.#ifEnabled(() =>
+      this.post(`${roleAt(id)}/${action}`, readRole, change, { changes: `role ${id}` }),
+    );
   }
 
   /** The service can switch off everything about roles. */

@@ -14,12 +14,13 @@ const manager = () => container.controller(publishTaskManagerProvider);
 export function PublishProgressCard() {
   const task = useValue(publishTaskManagerProvider);
   if (!task) return null;
-  const { status, progress, errorMessage } = task;
+  const { status, progress, errorMessage, canClose } = task;
   const isRunning = status === 'uploading' || status === 'publishing';
+  const isHalted = status === 'waiting' || status === 'failed';
   const close = async () => {
     try {
       await manager().dismiss();
-      if (status === 'failed') showOverlayNotice('已存入草稿箱');
+      if (isHalted) showOverlayNotice('已存入草稿箱');
     } catch (error) {
       showFailure('草稿未能保存', error);
     }
@@ -29,12 +30,12 @@ export function PublishProgressCard() {
       <header>
         {isRunning && <LoadingSpinner size={18} label="作品发布中" />}
         {status === 'success' && <MdCheckCircle />}
-        {status === 'failed' && <MdErrorOutline />}
+        {isHalted && <MdErrorOutline />}
         <strong>
           {publishStatusText(task)}
           {status === 'success' && ' 🎉'}
         </strong>
-        {!isRunning && (
+        {canClose && (
           <button aria-label="关闭" onClick={() => void close()}>
             <MdClose />
           </button>
@@ -46,7 +47,7 @@ export function PublishProgressCard() {
           {status === 'uploading' && `${Math.floor(progress * 100)}%`}
         </footer>
       )}
-      {status === 'failed' && (
+      {isHalted && (
         <footer>
           <p>{errorMessage || '未知错误'}</p>
           <AppButton width={64} height={30} fontSize={13} onTap={() => manager().retry()}>

@@ -4,9 +4,10 @@ import { AppEvent, AppEventBus } from '../../core/events.ts';
 import { AppLogger } from '../../core/log.ts';
 import { container, controllerProvider } from '../../core/state.ts';
 import { showFavoriteSuccessNotice, showOverlayToast } from '../../ui/notices.tsx';
+import type { ApiResult } from '../../data/repository.ts';
 import { ToggleController, toggleTo } from '../toggles.ts';
 import { InteractionRepository } from './interactionCalls.ts';
-import type { Work } from './works.ts';
+import { WorkRepository, type Work } from './works.ts';
 
 type Collection = Pick<Work, 'collected' | 'collectCount'>;
 
@@ -16,6 +17,17 @@ export const workCollectChanged = new AppEvent<{ readonly workId: number; readon
 
 /** The collections of the signed-in user, by work id. */
 class CollectionController extends ToggleController<number, Collection> {
+  protected override async load(workId: number): Promise<ApiResult<Collection>> {
+    const result = await WorkRepository.fetchWorkDetail(workId);
+    if (!result.success) return result;
+    const { collected, work } = result.data;
+    return { success: true, data: { collected, collectCount: work.collectCount } };
+  }
+
+  protected override onCorrected(workId: number, { collected }: Collection): void {
+    AppEventBus.fire(workCollectChanged, { workId, collected });
+  }
+
   /** Lists may lack this data, so they only fill gaps; a work's own page overrides. */
   seedFromWorks(
     works: readonly (Collection & { readonly id: number })[],

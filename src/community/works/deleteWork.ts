@@ -1,6 +1,6 @@
 import dialogPicture from '../../assets/dialog-warning.svg';
 import { AppEventBus } from '../../core/events.ts';
-import { dataOf } from '../../data/repository.ts';
+import { dataOf, isNotFound, showTruth } from '../../data/repository.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { submit } from '../../ui/submit.ts';
@@ -17,9 +17,15 @@ export async function askToDeleteWork(id: number): Promise<boolean> {
     isDanger: true,
   });
   if (!isSure) return false;
-  const isDone = await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () =>
-    dataOf(await WorkRepository.deleteOwnWork(id)),
-  );
+  const isDone = await submit({ waiting: '删除中...', problem: '删除失败，请重试' }, async () => {
+    const result = await WorkRepository.deleteOwnWork(id);
+    void showTruth(
+      result,
+      () => WorkRepository.fetchWorkDetail(id),
+      (truth) => isNotFound(truth) && AppEventBus.fire(workDeleted, id),
+    );
+    return dataOf(result);
+  });
   if (!isDone) return false;
   AppEventBus.fire(workDeleted, id);
   showOverlayToast('已删除');

@@ -73,6 +73,8 @@ export interface Post {
   readonly visibility: number;
   /** Set when editing a published work. */
   readonly editingWorkId?: number | undefined;
+  /** The `contentOf` the work when editing began. Older drafts don't have it. */
+  readonly editedContent?: string | undefined;
   /** The id of an earlier attempt whose answer may be lost; reused so that no second work appears. */
   readonly requestId?: string | undefined;
 }
@@ -139,6 +141,7 @@ export function toDraftPayload(post: Post): JsonMap {
     coverWidth: cover?.coverWidth ?? null,
     coverHeight: cover?.coverHeight ?? null,
     editingWorkId: post.editingWorkId ?? null,
+    editedContent: post.editedContent ?? null,
     roleIds: post.linkedRoles.map(({ roleId }) => roleId),
     visibility: post.visibility,
     requestId: post.requestId ?? null,
@@ -178,6 +181,7 @@ const payloadSchema = v.object({
     emptyPost.statement,
   ),
   editingWorkId: optionalInteger,
+  editedContent: optionalText,
   roleIds: listOf(v.string()),
   visibility: v.nullish(v.number(), emptyPost.visibility),
   requestId: optionalText,
@@ -185,7 +189,10 @@ const payloadSchema = v.object({
 
 /** Throws if the payload isn't a post. */
 export function readDraftPayload(payload: JsonMap): Post {
-  const { contentBlocks, tags, roleIds, editingWorkId, requestId, ...form } = v.parse(payloadSchema, payload);
+  const { contentBlocks, tags, roleIds, editingWorkId, editedContent, requestId, ...form } = v.parse(
+    payloadSchema,
+    payload,
+  );
   return {
     ...form,
     blocks: contentBlocks.flatMap((block, index): readonly PublishBlock[] => {
@@ -215,6 +222,7 @@ export function readDraftPayload(payload: JsonMap): Post {
       .map(({ id, ...tag }) => ({ ...tag, id: id ?? undefined, isTrending: false })),
     linkedRoles: roleIds.map((roleId) => ({ roleId, avatarUrl: '' })),
     editingWorkId: editingWorkId ?? undefined,
+    editedContent: editedContent ?? undefined,
     requestId: requestId ?? undefined,
   };
 }
@@ -239,7 +247,16 @@ export function postOfWork(work: Work): Post {
     visibility: work.visibility,
     editingWorkId: work.id,
   });
-  return { ...post, linkedRoles: work.roles.map((role) => toLinkedRole(parseRole(role))) };
+  const linkedRoles = work.roles.map((role) => toLinkedRole(parseRole(role)));
+  return { ...post, linkedRoles, editedContent: contentOf(post) };
+}
+
+/** What nobody wants to lose, to find out whether a work was changed meanwhile. All pictures must be uploaded. */
+export function contentOf({ title, intro, visibility, blocks }: Post): string {
+  const parts = blocks
+    .filter(isSent)
+    .map((block) => (isImage(block) ? (block.objectKey ?? block.imageUrl) : block.textContent));
+  return JSON.stringify([title.trim(), intro, visibility, ...parts]);
 }
 
 /** The request body for a new work. All pictures must be uploaded. */

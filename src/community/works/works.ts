@@ -138,7 +138,7 @@ class WorkCalls extends BaseRepository {
   }
 
   pinWork(id: number, pinned: boolean) {
-    return this.post(`${works}/${id}/pin`, parseDone, { pinned });
+    return this.post(`${works}/${id}/pin`, parseDone, { pinned }, { changes: `work ${id}` });
   }
 
   searchTags(keyword: string) {
@@ -160,7 +160,8 @@ class WorkCalls extends BaseRepository {
   }
 
   async deleteOwnWork(id: number) {
-    const result = await this.post(`${works}/${id}/delete-own`, parseDone);
+    const changes = `work ${id}`;
+    const result = await this.post(`${works}/${id}/delete-own`, parseDone, undefined, { changes });
     this.#recentDetails.clear();
     return result;
   }

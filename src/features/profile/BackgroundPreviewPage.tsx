@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { MdArrowBackIosNew } from 'react-icons/md';
 import { UserRepository } from '../../account/authRepository.ts';
 import { refuseIfRestricted } from '../../account/guards.ts';
+import { correctUserAfter } from '../../account/saveProfile.ts';
 import { authControllerProvider, isLoggedIn } from '../../account/session/authController.ts';
 import defaultBackground from '../../assets/mine-header.svg';
 import { readFile } from '../../core/files.ts';
@@ -80,7 +81,9 @@ export function BackgroundPreviewPage({ imageUrl, canEdit }: BackgroundPreviewPa
 async function saveBackground(path: string): Promise<true> {
   const { objectKey } = await UploadService.uploadProfileBackground((await readFile(path))!);
   if (objectKey === '') throw new Problem('上传参数解析异常，请重试');
-  const saved = dataOf(await UserRepository.saveProfileBackground(objectKey), '同步服务器背景图失败');
+  const result = await UserRepository.saveProfileBackground(objectKey);
+  correctUserAfter(result);
+  const saved = dataOf(result, '同步服务器背景图失败');
   const { user } = container.read(authControllerProvider).value ?? {};
   if (user) {
     const { profileBackground, statusDetail } = saved;

@@ -7,7 +7,7 @@ import { WorkRepository, type WorkViewModel } from '../../community/works/works.
 import { AppEventBus } from '../../core/events.ts';
 import { container, controllerProvider } from '../../core/state.ts';
 import type { PagedListState } from '../../data/pagedList.ts';
-import type { ApiResult, Cursor } from '../../data/repository.ts';
+import { showTruth, type ApiResult, type Cursor } from '../../data/repository.ts';
 
 const limit = 20;
 
@@ -72,6 +72,11 @@ class MinePublishedController extends OwnListController {
     this.change({ items });
     const result = await WorkRepository.pinWork(Number(work.id), isPinned);
     if (!ref.isCurrent) return result;
+    void showTruth(
+      result,
+      () => WorkRepository.fetchWorkDetail(Number(work.id)),
+      () => void this.refresh({ isSilent: true }),
+    );
     if (!result.success && this.state.items === items) this.change({ items: before });
     // Only the service knows the position of an unpinned work.
     else if (!result.success || !isPinned) await this.refresh({ isSilent: true });

@@ -1,19 +1,28 @@
 import type { OpenDraft } from '../../community/drafts.ts';
 import { openPublishEditor } from '../../community/pageLinks.ts';
 import { imagesOf, DraftStorage, readDraftPayload } from '../../community/works/post.ts';
+import { publishTaskManagerProvider } from '../../community/works/publishing.ts';
 import { textOrEmpty, type JsonMap } from '../../core/json.ts';
 import { AppLogger } from '../../core/log.ts';
+import { container } from '../../core/state.ts';
 import { AppCachedImage } from '../../ui/AppImage.tsx';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayNotice, showOverlayToast } from '../../ui/notices.tsx';
 import styles from './unfinished.module.css';
 
 /**
- * Recovers posts that were being edited or sent when the app or their page ended: asks about the latest one, and saves
- * the others as drafts.
+ * Recovers posts that were being edited or sent when the app or their page ended: goes on sending, asks about the latest
+ * of the others, and saves the rest as drafts.
  */
 export async function offerGhostDraftRecovery(): Promise<void> {
-  const [latest, ...others] = await DraftStorage.takeUnfinished();
+  const tasks = container.controller(publishTaskManagerProvider);
+  const edited: [OpenDraft, JsonMap][] = [];
+  for (const [draft, content] of await DraftStorage.takeUnfinished()) {
+    await orRetryAtNextStart(draft, async () => {
+      if (!(await tasks.resume(draft, content))) edited.push([draft, content]);
+    });
+  }
+  const [latest, ...others] = edited;
   for (const [draft, content] of others) await orRetryAtNextStart(draft, () => saveAsDraft(draft, content));
   if (!latest) return;
   const [draft, content] = latest;

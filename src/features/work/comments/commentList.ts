@@ -7,9 +7,16 @@ import { AppEventBus } from '../../../core/events.ts';
 import { AppLogger } from '../../../core/log.ts';
 import { userMessage } from '../../../core/problem.ts';
 import { container, Controller, controllerProvider, family } from '../../../core/state.ts';
-import { isCutOffAfter, whenReachable } from '../../../data/network.ts';
+import { checkIsCutOff, whenReachable } from '../../../data/network.ts';
 import { PagedListController, type PagedListState } from '../../../data/pagedList.ts';
-import type { ApiResult, Cursor, CursorPage } from '../../../data/repository.ts';
+import {
+  isDeletedSince,
+  showTruth,
+  type ApiResult,
+  type Cursor,
+  type CursorPage,
+} from '../../../data/repository.ts';
+import { isUnanswered } from '../../../data/transfer.ts';
 import { userBlockChanged } from '../../../data/user.ts';
 import { showOverlayToast } from '../../../ui/notices.tsx';
 import { CommentRepository, type CommentItem, type ReplyItem } from './comments.ts';
@@ -70,6 +77,8 @@ function nextTemporaryId(): number {
 class CommentListController extends PagedListController<CommentItem> {
   readonly #workId: number;
   readonly #liking = new Set<number>();
+  /** The service's ids of comments sent here, by their temporary ones: a menu may still be open for those. */
+  readonly #sentIds = new Map<number, number>();
   #unsent!: UnsentComments;
 
   constructor(workId: number) {
@@ -136,7 +145,8 @@ class CommentListController extends PagedListController<CommentItem> {
       replyTo: draft.replyTo ?? null,
       id: nextTemporaryId(),
       requestId: crypto.randomUUID(),
-    };
+      state: 'waiting',
+    } as const;
     return this.#send(unsent);
   }
 
@@ -148,16 +158,18 @@ class CommentListController extends PagedListController<CommentItem> {
     return this.#send(draft);
   }
 
-  async #send(draft: UnsentComment): Promise<boolean> {
+  async #send(draft: UnsentComment, isShown = false): Promise<boolean> {
     const { ref } = this;
+    const unsent = this.#unsent;
     const user = container.read(authControllerProvider).value?.user;
     if (!user) return false;
     const release = ref.hold();
     const workId = this.#workId;
-    this.#place(draft, 'sending');
+    if (!isShown) this.#place(draft, 'sending');
     this.#count(1);
     try {
-      const id = await this.#unsent.send(draft, (uploadProgress) => this.#edit(draft, { uploadProgress }));
+      const id = await this.#sendUntilAnswered(draft);
+      this.#sentIds.set(draft.id, id);
       if (findComment(this.state.items, { ...draft, id })) {
         // An earlier attempt did reach the service; only its answer was lost.
         this.hide(draft);
@@ -173,42 +185,73 @@ class CommentListController extends PagedListController<CommentItem> {
       return true;
     } catch (error) {
       AppLogger.error(`[作品详情评论][CommentListController.send] 发布异常，作品ID: ${workId}`, error);
-      if (!ref.isCurrent) return false;
-      this.#edit(draft, { status: 'failed' });
+      // It may have been deleted here, too.
+      if (!ref.isCurrent || !unsent.get(draft.id)) return false;
       this.#count(-1);
+      if (isDeletedSince(error)) {
+        this.hide(draft);
+        await unsent.forget(draft.id);
+        return false;
+      }
+      this.#edit(draft, { status: 'failed' });
       showOverlayToast(userMessage(error) ?? '发送失败');
-      if (await isCutOffAfter(error)) void this.#resendWhenReachable(draft);
+      await unsent.refuse(draft.id);
       return false;
     } finally {
       release();
     }
   }
 
-  async #resendWhenReachable(draft: UnsentComment): Promise<void> {
+  /** Resolves to the id given by the service. */
+  async #sendUntilAnswered(draft: UnsentComment): Promise<number> {
     const { ref } = this;
-    const release = ref.hold();
-    await whenReachable();
-    const comment = ref.isCurrent ? findComment(this.state.items, draft) : undefined;
-    if (comment?.status === 'failed') await this.resend(comment);
-    release();
+    const unsent = this.#unsent;
+    for (;;) {
+      try {
+        return await unsent.send(draft, (uploadProgress) => this.#edit(draft, { uploadProgress }));
+      } catch (error) {
+        const isWanted = () => ref.isCurrent && unsent.get(draft.id) !== undefined;
+        if (!isWanted() || !(isUnanswered(error) || (await checkIsCutOff()))) throw error;
+        this.#edit(draft, { status: 'waiting' });
+        await whenReachable();
+        if (!isWanted()) throw error;
+      }
+    }
   }
 
   /** Resolves to whether the comment is deleted. */
-  async delete(comment: ReplyItem): Promise<boolean> {
-    if (comment.status === 'failed') {
-      // It never reached the service.
+  async delete(given: ReplyItem): Promise<boolean> {
+    const comment = { ...given, id: this.#sentIds.get(given.id) ?? given.id };
+    if (this.#unsent.get(comment.id)) {
+      if (findComment(this.state.items, comment)?.status !== 'failed') this.#count(-1);
       this.hide(comment);
-      await this.#unsent.forget(comment.id);
+      await this.#unsent.withdraw(comment.id);
       return true;
     }
     const result = await CommentRepository.deleteComment(comment.id);
-    if (!result.success) return false;
+    this.#correctAfter(result, comment);
+    if (result.success) this.#showDeleted(comment);
+    return result.success;
+  }
+
+  #showDeleted(comment: CommentPlace): void {
     const { replyCount = 0 } = this.state.items.find(({ id }) => id === comment.id) ?? {};
     // The service keeps comments with replies as placeholders.
     if (replyCount > 0) this.#edit(comment, { isDeleted: true, content: '', imageUrls: [] });
     else this.hide(comment);
     this.#count(-1);
-    return true;
+  }
+
+  /** After a like or a deletion that got no answer, shows what is true. */
+  #correctAfter(change: ApiResult<unknown>, comment: ReplyItem): void {
+    const { ref } = this;
+    const load = () => CommentRepository.fetchComment(comment);
+    void showTruth(change, load, (truth) => {
+      if (!truth.success || !ref.isCurrent || this.#liking.has(comment.id)) return;
+      if (!truth.data || truth.data.isDeleted) return this.#showDeleted(comment);
+      const { liked, likeCount, likedByAuthor } = truth.data;
+      this.#edit(comment, { liked, likeCount, likedByAuthor });
+    });
   }
 
   /** Removes a comment from the list, for example after reporting it. */
@@ -232,6 +275,7 @@ class CommentListController extends PagedListController<CommentItem> {
     const result = await toggleTo(liked, () => InteractionRepository.like(id, 'comment'));
     this.#liking.delete(id);
     show(result.success ? result.data : comment.liked);
+    this.#correctAfter(result, comment);
   }
 
   /** Loads the next replies, or the page with the given one. Resolves to whether that worked. */
@@ -268,13 +312,21 @@ class CommentListController extends PagedListController<CommentItem> {
 
   async #restoreUnsent(): Promise<void> {
     const { ref } = this;
-    const waiting = await this.#unsent.restore();
-    if (!ref.isCurrent || waiting.length === 0) return;
-    for (const draft of waiting) if (draft.parentId === 0) this.#place(draft, 'failed');
+    void this.#unsent.finishWithdrawals().then((hasChanged) => {
+      if (hasChanged && ref.isCurrent) void this.refresh();
+    });
+    const found = await this.#unsent.restore();
+    if (!ref.isCurrent || found.length === 0) return;
+    const place = (draft: UnsentComment) =>
+      this.#place(draft, draft.state === 'waiting' ? 'waiting' : 'failed');
+    for (const draft of found) if (draft.parentId === 0) place(draft);
     // Replies can only be placed once their parent has loaded.
     await this.refresh();
     if (!ref.isCurrent) return;
-    for (const draft of waiting) if (draft.parentId !== 0) this.#place(draft, 'failed');
+    for (const draft of found) {
+      if (draft.parentId !== 0) place(draft);
+      if (draft.state === 'waiting' && this.#unsent.get(draft.id)) void this.#send(draft, true);
+    }
   }
 
   /** Adds a comment to the list as the service will send it. */

@@ -1,5 +1,12 @@
 import * as v from 'valibot';
-import { BaseRepository, parseDone, parseMap, type Cursor, type Paging } from '../../../data/repository.ts';
+import {
+  BaseRepository,
+  parseDone,
+  parseMap,
+  type ApiResult,
+  type Cursor,
+  type Paging,
+} from '../../../data/repository.ts';
 import { flag, integer, listOf, optionalText, requiredInteger, text } from '../../../data/schema.ts';
 import { displayAuthorName } from '../../../data/user.ts';
 
@@ -41,7 +48,7 @@ type ReplyRecord = Readonly<v.InferOutput<typeof replySchema>>;
 
 /** A comment or reply in the app's state; it may still be on its way to the service. */
 export interface ReplyItem extends ReplyRecord {
-  readonly status: 'sending' | 'success' | 'failed';
+  readonly status: 'sending' | 'waiting' | 'success' | 'failed';
   /** The upload progress of its pictures, 0 to 1. */
   readonly uploadProgress: number;
   /** Written here, and possibly not in the service's list yet. */
@@ -112,13 +119,33 @@ class CommentCalls extends BaseRepository {
     return this.getPage(path, parseReply, { cursor, limit }, query);
   }
 
+  /** Resolves to undefined if it is gone. */
+  async fetchComment({
+    id,
+    workId,
+    parentId,
+  }: Pick<ReplyItem, 'id' | 'workId' | 'parentId'>): Promise<ApiResult<ReplyItem | undefined>> {
+    const query = { workId, limit: 1, highlightCommentId: id };
+    const page = await (parentId === 0
+      ? this.fetchComments(query)
+      : this.fetchReplies({ ...query, parentId }));
+    return page.success
+      ? { success: true, data: page.data.items.find((comment) => comment.id === id) }
+      : page;
+  }
+
   /** Resolves to the new comment's id. */
   createComment(comment: NewComment) {
     return this.post(path, (data) => v.parse(requiredInteger, parseMap(data).id), comment);
   }
 
   deleteComment(id: number) {
-    return this.post(`${path}/${id}/delete`, parseDone);
+    return this.post(`${path}/${id}/delete`, parseDone, undefined, { changes: `comment ${id}` });
+  }
+
+  /** Deletes what `createComment` has created, or would still create. */
+  withdrawComment(requestId: string) {
+    return this.post(`${path}/withdraw`, parseDone, { requestId });
   }
 }
 

@@ -2,7 +2,7 @@ import * as v from 'valibot';
 import { isLocalFile, readFile } from '../../../core/files.ts';
 import { Problem } from '../../../core/problem.ts';
 import { StorageBox } from '../../../core/storage.ts';
-import { dataOf, isLostFile } from '../../../data/repository.ts';
+import { dataOf, isLostFile, isNotFound, loadUntilAnswered } from '../../../data/repository.ts';
 import { UploadService } from '../../../data/upload.ts';
 import { packPictures, storedPicture, unpackPictures } from '../../../media/persistedForm.ts';
 import { CommentRepository } from './comments.ts';
@@ -16,6 +16,11 @@ const schema = v.object({
   parentId: v.number(),
   replyTo: v.nullish(v.object({ commentId: v.number(), userId: v.number(), name: v.string() }), null),
   requestId: v.string(),
+  /**
+   * "waiting" comments go on by themselves, and "refused" ones after a tap. "withdrawn" ones were deleted here, but the
+   * service may have them.
+   */
+  state: v.optional(v.picklist(['waiting', 'refused', 'withdrawn']), 'refused'),
 });
 
 export interface UnsentComment extends Readonly<Omit<v.InferOutput<typeof schema>, 'images'>> {
@@ -25,15 +30,19 @@ export interface UnsentComment extends Readonly<Omit<v.InferOutput<typeof schema
 
 /** One user's comments on a work that the service doesn't have yet, stored on this device. */
 export class UnsentComments {
+  readonly #userId: number;
   readonly #workId: number;
-  readonly #prefix: string;
   readonly #comments = new Map<number, UnsentComment>();
   /** The addresses of uploaded pictures, by their files. */
   readonly #uploaded = new Map<string, string>();
 
   constructor(userId: number, workId: number) {
+    this.#userId = userId;
     this.#workId = workId;
-    this.#prefix = `${userId}/${workId}/`;
+  }
+
+  #keyOf(id: number): string {
+    return `${this.#userId}/${this.#workId}/${id}`;
   }
 
   get(id: number): UnsentComment | undefined {
@@ -42,12 +51,11 @@ export class UnsentComments {
 
   /** Resolves to the comments left over from earlier sessions. */
   async restore(): Promise<readonly UnsentComment[]> {
-    const records = await box.entries().catch(() => []);
-    const found = records.flatMap(([key, value]) => {
-      const read = v.safeParse(schema, value);
-      return key.startsWith(this.#prefix) && read.success ? [read.output] : [];
+    const records = await this.#records();
+    const left = records.flatMap(([key, comment]) => {
+      const isHere = key === this.#keyOf(comment.id) && !this.#comments.has(comment.id);
+      return isHere && comment.state !== 'withdrawn' ? [comment] : [];
     });
-    const left = found.filter(({ id }) => !this.#comments.has(id));
     const restored = await Promise.all(
       left.map(async (comment) => ({ ...comment, images: await unpackPictures(comment.images) })),
     );
@@ -58,11 +66,7 @@ export class UnsentComments {
   /** Sends a comment. Resolves to the id given by the service. `onProgress` gets 0 to 1. */
   async send(comment: UnsentComment, onProgress: (progress: number) => void): Promise<number> {
     const { id, content, parentId, replyTo, requestId } = comment;
-    this.#comments.set(id, comment);
-    // Sending must work on a full device, too.
-    await packPictures(comment.images)
-      .then((images) => box.put(`${this.#prefix}${id}`, { ...comment, images }))
-      .catch(() => undefined);
+    await this.#keep({ ...comment, state: 'waiting' });
     const create = async () => {
       const imageUrls = await this.#upload(comment.images, onProgress);
       const created = await CommentRepository.createComment({
@@ -80,13 +84,63 @@ export class UnsentComments {
       this.#uploaded.clear();
       return create();
     });
-    await this.forget(id).catch(() => undefined);
+    if (!this.#comments.has(id)) {
+      // Not every service understands `withdrawComment`.
+      await CommentRepository.deleteComment(sentId);
+      throw new Problem();
+    }
+    await this.forget(id);
     return sentId;
+  }
+
+  /** Doesn't send a comment again after a restart. */
+  async refuse(id: number): Promise<void> {
+    const comment = this.#comments.get(id);
+    if (comment) await this.#keep({ ...comment, state: 'refused' });
+  }
+
+  async #keep(comment: UnsentComment): Promise<void> {
+    this.#comments.set(comment.id, comment);
+    // Sending must work on a full device, too.
+    await packPictures(comment.images)
+      .then((images) => box.put(this.#keyOf(comment.id), { ...comment, images }))
+      .catch(() => undefined);
   }
 
   async forget(id: number): Promise<void> {
     this.#comments.delete(id);
-    await box.delete(`${this.#prefix}${id}`);
+    await box.delete(this.#keyOf(id)).catch(() => undefined);
+  }
+
+  /** Deletes a comment that may have reached the service, or may still be on its way. */
+  async withdraw(id: number): Promise<void> {
+    const comment = this.#comments.get(id);
+    if (!comment) return;
+    this.#comments.delete(id);
+    const key = this.#keyOf(id);
+    await box.put(key, { ...comment, images: [], state: 'withdrawn' }).catch(() => undefined);
+    void this.#tellWithdrawn(key, comment.requestId);
+  }
+
+  /** Tells the service what earlier sessions couldn't, also for other works. Resolves to whether there was anything. */
+  async finishWithdrawals(): Promise<boolean> {
+    const withdrawn = (await this.#records()).filter(([, { state }]) => state === 'withdrawn');
+    await Promise.all(withdrawn.map(([key, { requestId }]) => this.#tellWithdrawn(key, requestId)));
+    return withdrawn.length > 0;
+  }
+
+  /** Of this user, on all works. */
+  async #records() {
+    const records = await box.entries().catch(() => []);
+    return records.flatMap(([key, value]) => {
+      const read = v.safeParse(schema, value);
+      return key.startsWith(`${this.#userId}/`) && read.success ? [[key, read.output] as const] : [];
+    });
+  }
+
+  async #tellWithdrawn(key: string, requestId: string): Promise<void> {
+    const answer = await loadUntilAnswered(() => CommentRepository.withdrawComment(requestId));
+    if (answer?.success || isNotFound(answer)) await box.delete(key).catch(() => undefined);
   }
 
   /** Resolves to the pictures' addresses. A retry uploads only the missing ones. */
