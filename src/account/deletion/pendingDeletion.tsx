@@ -1,16 +1,29 @@
-import { dataOf } from '../../data/repository.ts';
+import { dataOf, loadUntilAnswered } from '../../data/repository.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
 import { submit } from '../../ui/submit.ts';
 import { adaptiveValue, currentLayout } from '../../ui/theme.ts';
 import { isDeletionPending, UserRepository } from '../authRepository.ts';
+import { isLoggedIn } from '../session/authController.ts';
 import { endSession } from '../session/endSession.ts';
 
-/** After signing in to an account that is about to be deleted, the user must choose whether to keep it. */
-export async function askAboutPendingDeletion(): Promise<void> {
-  const result = await UserRepository.fetchAccountDeletionStatus();
-  if (!result.success || !isDeletionPending(result.data)) return;
-  const isWithdrawn = await showConfirmDialog({
+/** Only the latest call goes on. */
+let calls = 0;
+
+/**
+ * The user of an account that is about to be deleted must choose whether to keep it. Asks again until the service knows
+ * the answer. `isWithdrawn`: it may know already that the account is kept.
+ */
+export async function askAboutPendingDeletion(isWithdrawn = false): Promise<void> {
+  calls += 1;
+  const call = calls;
+  const result = await loadUntilAnswered(() => UserRepository.fetchAccountDeletionStatus());
+  if (call !== calls || !result?.success) return;
+  if (!isDeletionPending(result.data)) {
+    if (isWithdrawn) showOverlayToast(withdrawnText);
+    return;
+  }
+  const isKept = await showConfirmDialog({
     titleView: (
       <>
         <span>当前账号已提交注销流程，</span>
@@ -28,15 +41,27 @@ export async function askAboutPendingDeletion(): Promise<void> {
     barrierDismissible: false,
     backDismissible: false,
   });
-  // Tell the service too: it keeps the account of a user who stays signed in.
-  if (isWithdrawn === false) await endSession('logout', '/login');
-  if (isWithdrawn && !(await withdraw())) await askAboutPendingDeletion();
+  // Without an answer, other pages have replaced the dialog.
+  const isHeard = isKept === undefined ? !isLoggedIn() : await (isKept ? withdraw() : leave());
+  if (!isHeard) await askAboutPendingDeletion(isKept);
 }
+
+const withdrawnText = '账号注销流程已终止，当前账号可正常使用';
 
 async function withdraw(): Promise<boolean | undefined> {
   return submit({ waiting: '正在撤回注销...', problem: '撤回注销失败，请重试' }, async () => {
     dataOf(await UserRepository.cancelAccountDeletion());
-    showOverlayToast('账号注销流程已终止，当前账号可正常使用');
+    showOverlayToast(withdrawnText);
     return true;
   });
+}
+
+/** The service keeps the account of a user who stays signed in, so it must hear of this. */
+async function leave(): Promise<boolean | undefined> {
+  const canHear = await submit({ problem: '网络连接失败，请检查网络设置' }, async () => {
+    dataOf(await UserRepository.fetchAccountDeletionStatus());
+    return true;
+  });
+  if (canHear) await endSession('logout', '/login');
+  return canHear;
 }
