@@ -334,6 +334,24 @@ describe.each(places)('on the page of %s,', (place) => {
     ]);
   });
 
+  test('strokes that nobody can see say why', async () => {
+    const hintAfterStroke = (text: string) =>
+      expect.poll(async () => {
+        await swipe(at(120, 200), at(180, 200));
+        return page.getByText(text).query();
+      });
+    await engine.tools.selection.selectRectangle({ left: 0, top: 0, width: 20, height: 20 }, 'replace');
+    engine.tell('view', 'move', { x: 200, y: 400 }, { x: 200, y: 400 }, 5, 0);
+    await hintAfterStroke('请先取消选区').not.toBeNull();
+    await engine.tools.selection.clear();
+    // A finger that rests on the paper picks its colour.
+    await touch('touchStart', [at(60, 60)]);
+    await new Promise((next) => setTimeout(next, 700));
+    await touch('touchEnd');
+    await hintAfterStroke('请换一种颜色').not.toBeNull();
+    await leave();
+  });
+
   test('a colour that is dropped on the canvas fills the selection', async () => {
     await engine.tools.selection.selectRectangle({ left: 100, top: 100, width: 100, height: 100 }, 'replace');
     // Waits until the button has stopped moving.

@@ -14,6 +14,7 @@ import { BrushControlDrawer } from '../../../brush/panel/BrushControlDrawer.tsx'
 import { BrushPanel } from '../../../brush/panel/BrushPanel.tsx';
 import { isBuiltIn } from '../../../brush/store/builtIn.ts';
 import type { BrushCatalogAction } from '../../../core/host/drawingPage/brushes.ts';
+import { boxAround, intersect, type Point } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { showChoices, type Choice } from '../../../ui/ChoiceSheet.tsx';
 import { showConfirmDialog, type ConfirmOptions } from '../../../ui/dialogs.tsx';
@@ -25,6 +26,7 @@ import { showStrokeHint } from '../strokeHint.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
 import { editBrush } from './brushEditing.tsx';
 import styles from './BrushTool.module.css';
+import { selectionOf } from './selection.ts';
 import { useBrushTip } from './useBrushTip.ts';
 
 /** Brush and eraser. Tapping the selected one opens its panel. */
@@ -38,19 +40,52 @@ function select(drawing: Drawing, kind: BrushOrEraser): void {
   container.controller(drawing.brushes).chooseTool(kind);
 }
 
-/** At 0 %, a brush paints nothing. People set that by accident when they miss 撤销. */
-function useHintForInvisible({ engine, brushes }: Drawing): void {
-  useEffect(
-    () =>
-      engine.onEvent(({ type, data }) => {
-        if (type !== 'strokeStarted' || data.source !== undefined) return;
-        const { tool, ...both } = container.read(brushes);
-        const { opacity } = completeBrush(readBrush(both[tool].properties));
-        if (Math.round(opacity * 100) > 0) return;
-        showStrokeHint(`${tool === 'brush' ? '画笔' : '橡皮擦'}的不透明度为 0%，请先调高`);
-      }),
-    [engine, brushes],
-  );
+/**
+ * Tells people why they can't see their strokes. Most causes are accidents: who misses 撤销 may set the opacity to 0 %,
+ * and a finger that rests on the paper picks its colour.
+ */
+function useHintForInvisible(drawing: Drawing): void {
+  useEffect(() => {
+    let end = { x: 0, y: 0 };
+    const lift = ({ clientX: x, clientY: y }: PointerEvent) => {
+      end = { x, y };
+    };
+    addEventListener('pointerup', lift, { capture: true });
+    const stop = drawing.engine.onEvent(({ type, data }) => {
+      if (type !== 'strokeEnded' || data.source !== undefined) return;
+      // The engine may be restarting.
+      const reason = whyInvisible(drawing, end).catch(() => undefined);
+      void reason.then((text) => text && showStrokeHint(text));
+    });
+    return () => {
+      removeEventListener('pointerup', lift, { capture: true });
+      stop();
+    };
+  }, [drawing]);
+}
+
+/** `end` is where the stroke ended on the screen. */
+async function whyInvisible(drawing: Drawing, end: Point): Promise<string | undefined> {
+  const { tool, color, ...both } = container.read(drawing.brushes);
+  const { opacity, currentSize } = completeBrush(readBrush(both[tool].properties));
+  if (Math.round(opacity * 100) === 0)
+    return `${tool === 'brush' ? '画笔' : '橡皮擦'}的不透明度为 0%，请先调高`;
+  const viewport = container.read(drawing.viewport)!;
+  const { selection, view } = drawing.engine.tools;
+  const selected = container.read(selectionOf(drawing)).hasSelection && (await selection.read());
+  if (selected) {
+    const { left, top, width, height } = selected;
+    const corners = [left, left + width].flatMap((x) => [top, top + height].map((y) => ({ x, y })));
+    const shown = boxAround(corners.map((corner) => viewport.toScreen(corner)));
+    const isInView = intersect(shown, { left: 0, top: 0, width: innerWidth, height: innerHeight });
+    return isInView ? undefined : '选区在画面之外，请先取消选区';
+  }
+  const { background } = container.read(drawing.layers);
+  if (tool === 'eraser' || background.isHidden || color !== background.color) return undefined;
+  // Around white paint on a picture, there are other colours.
+  const reach = Math.min(100, Math.ceil((currentSize * viewport.scale) / 2) + 4);
+  const [first, ...others] = new Uint32Array((await view.look(end, reach)).data.buffer);
+  return others.every((pixel) => pixel === first) ? '画笔和画纸颜色相同，请换一种颜色' : undefined;
 }
 
 function Buttons() {
