@@ -57,6 +57,8 @@ export function CanvasArea({ engine, request, drawing }: CanvasAreaProps) {
         <div
           ref={preview}
           className={styles.place}
+          // People begin to draw as soon as they see empty paper.
+          data-waiting={(!previewBytes && !drawing) || undefined}
           style={{ left: place.x, top: place.y, width: place.width, aspectRatio: `${width} / ${height}` }}
         >
           {previewBytes && <PictureView picture={previewBytes} />}
