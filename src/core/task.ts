@@ -62,7 +62,7 @@ export class TaskWorker {
   /** Starts the worker for tasks that may come soon, since that takes longer than most of them. */
   wake(): void {
     this.#last = this.#last.then(() => {
-      this.#worker ??= this.#start();
+      this.#startWorker();
       this.#rest();
     });
   }
@@ -71,8 +71,7 @@ export class TaskWorker {
     this.load += 1;
     const result = this.#last.then(() => {
       clearTimeout(this.#timer);
-      this.#worker ??= this.#start();
-      return ask<Result>(this.#worker, task);
+      return ask<Result>(this.#startWorker(), task);
     });
     this.#last = result
       // The worker may have failed to start.
@@ -82,6 +81,14 @@ export class TaskWorker {
         this.#rest();
       });
     return result;
+  }
+
+  #startWorker(): Worker {
+    if (this.#worker) return this.#worker;
+    const worker = this.#start();
+    // Its script may fail to load before the first task, which would then never be answered.
+    worker.addEventListener('error', () => worker === this.#worker && this.#end());
+    return (this.#worker = worker);
   }
 
   #rest(): void {

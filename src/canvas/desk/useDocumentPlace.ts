@@ -60,7 +60,7 @@ export function useDocumentPlace(
       return shown !== undefined && isInPlace(shown, { width, height }, wanted);
     };
     const isZoomed = (wanted: DocumentPlace) => {
-      const { scale } = container.read(drawing.viewport)!;
+      const { scale = 0 } = container.read(drawing.viewport) ?? {};
       return Math.abs(scale * width - wanted.width) >= 2;
     };
     const before = asked.current;

@@ -14,7 +14,7 @@ import { BrushControlDrawer } from '../../../brush/panel/BrushControlDrawer.tsx'
 import { BrushPanel } from '../../../brush/panel/BrushPanel.tsx';
 import { isBuiltIn } from '../../../brush/store/builtIn.ts';
 import type { BrushCatalogAction } from '../../../core/host/drawingPage/brushes.ts';
-import { boxAround, intersect, type Point } from '../../../core/pixels/geometry.ts';
+import { boxAround, intersect, type Point, type Rect } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { showChoices, type Choice } from '../../../ui/ChoiceSheet.tsx';
 import { showConfirmDialog, type ConfirmOptions } from '../../../ui/dialogs.tsx';
@@ -47,14 +47,24 @@ function select(drawing: Drawing, kind: BrushOrEraser): void {
 function useHintForInvisible(drawing: Drawing): void {
   useEffect(() => {
     let end = { x: 0, y: 0 };
+    let selected: Promise<Rect | undefined> | undefined;
+    /** Asks only once, since the answer can be as large as the document. */
+    const findSelected = async () => {
+      if (!container.read(selectionOf(drawing)).hasSelection) return undefined;
+      selected ??= drawing.engine.tools.selection
+        .read()
+        .then((region) => region && intersect(region, region));
+      return selected;
+    };
     const lift = ({ clientX: x, clientY: y }: PointerEvent) => {
       end = { x, y };
     };
     addEventListener('pointerup', lift, { capture: true });
     const stop = drawing.engine.onEvent(({ type, data }) => {
+      if (type === 'selectionChanged') selected = undefined;
       if (type !== 'strokeEnded' || data.source !== undefined) return;
       // The engine may be restarting.
-      const reason = whyInvisible(drawing, end).catch(() => undefined);
+      const reason = whyInvisible(drawing, end, findSelected).catch(() => undefined);
       void reason.then((text) => text && showStrokeHint(text));
     });
     return () => {
@@ -65,14 +75,17 @@ function useHintForInvisible(drawing: Drawing): void {
 }
 
 /** `end` is where the stroke ended on the screen. */
-async function whyInvisible(drawing: Drawing, end: Point): Promise<string | undefined> {
+async function whyInvisible(
+  drawing: Drawing,
+  end: Point,
+  findSelected: () => Promise<Rect | undefined>,
+): Promise<string | undefined> {
   const { tool, color, ...both } = container.read(drawing.brushes);
   const { opacity, currentSize } = completeBrush(readBrush(both[tool].properties));
   if (Math.round(opacity * 100) === 0)
     return `${tool === 'brush' ? '画笔' : '橡皮擦'}的不透明度为 0%，请先调高`;
   const viewport = container.read(drawing.viewport)!;
-  const { selection, view } = drawing.engine.tools;
-  const selected = container.read(selectionOf(drawing)).hasSelection && (await selection.read());
+  const selected = await findSelected();
   if (selected) {
     const { left, top, width, height } = selected;
     const corners = [left, left + width].flatMap((x) => [top, top + height].map((y) => ({ x, y })));
@@ -84,7 +97,7 @@ async function whyInvisible(drawing: Drawing, end: Point): Promise<string | unde
   if (tool === 'eraser' || background.isHidden || color !== background.color) return undefined;
   // Around white paint on a picture, there are other colours.
   const reach = Math.min(100, Math.ceil((currentSize * viewport.scale) / 2) + 4);
-  const [first, ...others] = new Uint32Array((await view.look(end, reach)).data.buffer);
+  const [first, ...others] = new Uint32Array((await drawing.engine.tools.view.look(end, reach)).data.buffer);
   return others.every((pixel) => pixel === first) ? '画笔和画纸颜色相同，请换一种颜色' : undefined;
 }
 

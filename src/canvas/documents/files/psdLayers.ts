@@ -158,12 +158,15 @@ function replaceUnreadable(bytes: Uint8Array): boolean {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
   const text = new TextDecoder('latin1');
   let isChanged = false;
-  for (let at = bytes.indexOf(0x38); at >= 0 && at + 12 < bytes.length; at = bytes.indexOf(0x38, at + 1)) {
-    if (bytes[at + 1] !== 0x42 || text.decode(bytes.subarray(at, at + 4)) !== '8BIM') continue;
+  let next = 0;
+  for (let at = 0; at >= 0 && at + 12 < bytes.length; at = bytes.indexOf(0x38, next)) {
+    next = at + 1;
+    if (bytes[next] !== 0x42 || text.decode(bytes.subarray(at, at + 4)) !== '8BIM') continue;
     const key = text.decode(bytes.subarray(at + 4, at + 8));
     const isAdjustment = adjustmentKeys.includes(key);
-    if (!isAdjustment && !otherKeys.includes(key)) continue;
     const end = at + 12 + view.getUint32(at + 8);
+    if ((!isAdjustment && !otherKeys.includes(key)) || end > bytes.length) continue;
+    next = end;
     if (isReadable(bytes.subarray(0, headerSize), bytes.subarray(at, end))) continue;
     bytes.set(new TextEncoder().encode(isAdjustment ? 'nvrt' : 'brst'), at + 4);
     isChanged = true;
@@ -204,7 +207,7 @@ function hasEffect(layer: Layer): boolean {
     adjustment !== undefined ||
     blendMode in similarBlendCodes ||
     layer.channelBlendingRestrictions !== undefined ||
-    (text !== undefined && !hasPixels(layer)) ||
+    (Boolean(text?.text.trim()) && !hasPixels(layer)) ||
     (isSoftShape(layer) && hasPixels(layer)) ||
     (vectorFill !== undefined && !hasPixels(layer) && !canDraw(layer)) ||
     // This mask was rendered from others, which may have been feathered already.

@@ -73,15 +73,13 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
 
 /** Many shapes and masks paint only a small part of the document. */
 function trimmed(picture: PlacedPixels | undefined): PlacedPixels | undefined {
-  const paint =
-    picture &&
-    paintIn(
-      { width: picture.width, words: wordsOf(picture) as Uint32Array<ArrayBuffer> },
-      { ...picture, left: 0, top: 0 },
-    );
+  if (!picture) return undefined;
+  const { left, top, width, height } = picture;
+  const words = wordsOf(picture) as Uint32Array<ArrayBuffer>;
+  const paint = paintIn({ width, words }, { left: 0, top: 0, width, height });
   if (!paint) return undefined;
-  const { left, top } = picture;
-  return crop(picture, picture, { ...paint, left: left + paint.left, top: top + paint.top });
+  const place = { ...paint, left: left + paint.left, top: top + paint.top };
+  return crop(picture, { left, top, width, height }, place);
 }
 
 answerTask(read);
