@@ -51,9 +51,11 @@ function useHintForInvisible(drawing: Drawing): void {
     /** Asks only once, since the answer can be as large as the document. */
     const findSelected = async () => {
       if (!container.read(selectionOf(drawing)).hasSelection) return undefined;
-      selected ??= drawing.engine.tools.selection
-        .read()
-        .then((region) => region && intersect(region, region));
+      selected ??= drawing.engine.tools.selection.read().then((region) => {
+        if (!region) return undefined;
+        const { left, top, width, height } = region;
+        return { left, top, width, height };
+      });
       return selected;
     };
     const lift = ({ clientX: x, clientY: y }: PointerEvent) => {
