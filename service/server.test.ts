@@ -178,19 +178,21 @@ describe('uploads', () => {
       });
     const tile = await noise(30).png().toBuffer();
     const tiled = noise(2500).composite([{ input: tile, tile: true }]);
-    const pixelArt = noise(256).resize(1280, 1280, { kernel: 'nearest' });
+    const pixelArt = noise(24).resize(1280, 1280, { kernel: 'nearest' });
     const pictures = {
       // A small file that was made to waste space.
-      png: [await tiled.png({ palette: true }).toBuffer(), 'image/webp', 600],
-      // These are hardly wider than the copy would be, so they are served themselves.
-      jpeg: [await noise(600).jpeg({ quality: 10 }).toBuffer(), 'image/jpeg', 600],
-      webp: [await pixelArt.webp({ lossless: true }).toBuffer(), 'image/webp', 1280],
+      png: [await tiled.png({ palette: true }).toBuffer(), 1200, 'image/webp', 600],
+      // These aren't large, so they are served themselves.
+      jpeg: [await noise(600).jpeg({ quality: 10 }).toBuffer(), 1200, 'image/jpeg', 600],
+      webp: [await pixelArt.webp({ lossless: true }).toBuffer(), 360, 'image/webp', 1280],
     } as const;
-    for (const [format, [sent, type, width]] of Object.entries(pictures)) {
+    for (const [format, [sent, wanted, type, width]] of Object.entries(pictures)) {
       const { uploadUrl, fileUrl } = await ticketFor(`image/${format}`);
       expect(await put(uploadUrl, sent)).toBe(200);
       for (let times = 0; times < 2; times += 1) {
-        const smaller = await fetch(`${fileUrl}?x-oss-process=image/resize,w_1200/quality,q_80/format,webp`);
+        const smaller = await fetch(
+          `${fileUrl}?x-oss-process=image/resize,w_${wanted}/quality,q_80/format,webp`,
+        );
         const bytes = await smaller.arrayBuffer();
         expect(bytes.byteLength).toBeLessThanOrEqual(sent.length);
         expect(smaller.headers.get('content-type')).toBe(type);

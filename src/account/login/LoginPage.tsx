@@ -146,7 +146,7 @@ function PhoneBindingForm() {
   const [invitationCode, setInvitationCode] = useState('');
   return (
     <Form>
-      <p className={styles.reason}>发布作品、评论和使用AI，都需要绑定手机号。也可以先逛逛，以后再绑定。</p>
+      <p className={styles.reason}>绑定手机号后，才能发布、评论和使用AI</p>
       <InvitationCodeField
         value={invitationCode}
         onChange={setInvitationCode}
