@@ -49,6 +49,8 @@ export function followStack(stack: PageStack): void {
     if (moving !== undefined) {
       clearTimeout(moving);
       moving = undefined;
+      // Entries further ahead belong to closed pages. They may have been made without a tap, so they aren't used again.
+      last = position;
       if (isLeaving) return leaveApp();
     } else if (next < 0) {
       // Back from the first page.
