@@ -15,8 +15,8 @@ export function logError(what: string, error: unknown, details = ''): void {
   const now = Math.floor(Date.now() / hour);
   if (logged.hour !== now) logged = { hour: now, kinds: new Set() };
   const { stack = '', message = '' } = error instanceof Error ? error : {};
-  // Messages can contain requested paths.
-  const kind = what + stack.slice(stack.lastIndexOf(message) + message.length);
+  // After its name and message, which can contain a requested path, a stack tells only the place.
+  const kind = what + stack.slice(stack.indexOf(`: ${message}`) + message.length + 2);
   if (logged.kinds.has(kind) || logged.kinds.size === maxErrors) return;
   logged.kinds.add(kind);
   console.error(format('%s', what, details.slice(0, 200), error).slice(0, maxLength));
