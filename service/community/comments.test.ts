@@ -40,6 +40,11 @@ test('threads stay intact when comments are deleted', async () => {
     { id: second, replyTo: { deleted: true, content: '' } },
   ]);
   expect(await commentCount()).toBe(1);
+  // The deleted comment stays, since it has a reply, but nothing tells whose it was.
+  const { zenva_id: publicId } = service().users.find(one.id)!;
+  expect(JSON.stringify(await list())).toContain(publicId);
+  await service().users.end(one.id);
+  expect(JSON.stringify(await list())).not.toContain(publicId);
   await service().users.end(author.id);
   expect(service().store.all('select * from comments')).toEqual([]);
 });
