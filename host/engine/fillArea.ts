@@ -44,7 +44,7 @@ export function findFillArea(
   const drawn = layers.map((other) => (other === layer ? other : withoutPaper(other)));
   const { x: left, y: top } = besideLines(drawn, layer, { x: Math.floor(x), y: Math.floor(y) });
   const place = top * doc.width + left;
-  if (surface.words[place]! >>> 24 > 0) {
+  if (!seesAll && surface.words[place]! >>> 24 > 0) {
     return { area: findArea(surface, left, top, tolerance), edges: edgesOf(place, surface, surface) };
   }
 

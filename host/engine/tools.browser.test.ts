@@ -333,6 +333,16 @@ test('flat colours stay inside the lines of another layer, not only the first on
   expect(await paintOf()).toMatchObject({ left: 0, width: 121 });
 });
 
+test('a fill that sees all layers also stops at lines above a painted place', async () => {
+  const { fill, layers, selection } = engine.engine.tools;
+  const options = { tolerance: 32, growth: 0 } as const;
+  await fill.fill(layerId, 20, 50, { ...options, color: [0, 200, 0], seesAll: false });
+  await layers.createLayerWithImage(fineLines(60));
+  await fill.fill(layerId, 20, 50, { ...options, color: [200, 0, 0], seesAll: true });
+  await selection.selectSimilar(20, 50, { ...options, layerId, combination: 'replace' });
+  expect((await selection.read())!.width).toBeLessThan(70);
+});
+
 /** A document-sized picture of vertical lines with soft edges. */
 function softLines(...centers: readonly number[]): Uint8Array<ArrayBuffer> {
   const words = Uint32Array.from({ length: documentSize.width * documentSize.height }, (_, i) => {
