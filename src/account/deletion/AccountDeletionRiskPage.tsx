@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { MdWarningAmber } from 'react-icons/md';
 import { Problem } from '../../core/problem.ts';
+import { dataOf } from '../../data/repository.ts';
 import { isUnanswered } from '../../data/transfer.ts';
 import { AppButton } from '../../ui/AppButton.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
@@ -73,9 +74,8 @@ async function requestDeletion(verificationToken: string): Promise<void> {
     if (result.success || (await hasPendingDeletion())) return true;
     // The service may have the request all the same, and the user may change their mind before they know.
     void askAboutPendingDeletion();
-    throw isUnanswered(result)
-      ? new Problem('注销申请结果暂无法确认，请稍后重试')
-      : new Problem(result.message, { code: result.code });
+    if (isUnanswered(result)) throw new Problem('注销申请结果暂无法确认，请稍后重试');
+    return dataOf(result);
   });
   if (!isAccepted) return;
   showOverlayToast('注销申请已提交，账号已进入7天冷静期');

@@ -255,7 +255,10 @@ export function postOfWork(work: Work): Post {
 export function contentOf({ title, intro, visibility, blocks }: Post): string {
   const parts = blocks
     .filter(isSent)
-    .map((block) => (isImage(block) ? (block.objectKey ?? block.imageUrl) : block.textContent));
+    // A signed URL has another query each time.
+    .map((block) =>
+      isImage(block) ? (block.objectKey ?? block.imageUrl?.split('?')[0]) : block.textContent,
+    );
   return JSON.stringify([title.trim(), intro, visibility, ...parts]);
 }
 

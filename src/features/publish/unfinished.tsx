@@ -56,17 +56,14 @@ async function orRetryAtNextStart(draft: OpenDraft, action: () => Promise<void>)
 
 async function askWhatToDo(content: JsonMap): Promise<'edit' | 'keep' | 'drop' | undefined> {
   const post = readDraftPayload(content);
-  const images = imagesOf(post);
-  const sent = images.filter(({ imageUrl }) => imageUrl !== undefined).length;
-  const wasSending = post.requestId !== undefined;
+  const [cover] = imagesOf(post);
   let isDropped = false;
   const goesOn = await showConfirmDialog({
     title: '继续编辑作品吗？',
     contentView: (
       <div className={styles.post}>
-        {images[0] && <AppCachedImage url={images[0].imagePath} />}
+        {cover && <AppCachedImage url={cover.imagePath} />}
         <p>{textOrEmpty(content.title).trim() || '未命名草稿'}</p>
-        {wasSending && <small>{`上次发布被中断，已上传 ${sent}/${images.length} 张图片`}</small>}
       </div>
     ),
     confirmText: '去编辑',

@@ -221,17 +221,23 @@ class CommentListController extends PagedListController<CommentItem> {
 
   /** Resolves to whether the comment is deleted. */
   async delete(given: ReplyItem): Promise<boolean> {
+    const { ref } = this;
     const comment = { ...given, id: this.#sentIds.get(given.id) ?? given.id };
     if (this.#unsent.get(comment.id)) {
       if (findComment(this.state.items, comment)?.status !== 'failed') this.#count(-1);
       this.hide(comment);
-      await this.#unsent.withdraw(comment.id);
+      void this.#unsent.withdraw(comment.id).then(() => this.#showWithdrawals(ref));
       return true;
     }
     const result = await CommentRepository.deleteComment(comment.id);
     this.#correctAfter(result, comment);
     if (result.success) this.#showDeleted(comment);
     return result.success;
+  }
+
+  /** The list may have loaded a comment before the service knew that it was deleted here. */
+  #showWithdrawals(ref: typeof this.ref): void {
+    if (ref.isCurrent && !this.state.hasLoadedMore) void this.refresh({ isSilent: true });
   }
 
   #showDeleted(comment: CommentPlace): void {
@@ -313,7 +319,7 @@ class CommentListController extends PagedListController<CommentItem> {
   async #restoreUnsent(): Promise<void> {
     const { ref } = this;
     void this.#unsent.finishWithdrawals().then((hasChanged) => {
-      if (hasChanged && ref.isCurrent) void this.refresh();
+      if (hasChanged) this.#showWithdrawals(ref);
     });
     const found = await this.#unsent.restore();
     if (!ref.isCurrent || found.length === 0) return;

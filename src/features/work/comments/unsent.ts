@@ -112,14 +112,14 @@ export class UnsentComments {
     await box.delete(this.#keyOf(id)).catch(() => undefined);
   }
 
-  /** Deletes a comment that may have reached the service, or may still be on its way. */
+  /** Deletes a comment that may have reached the service, or may still be on its way. Resolves when the service knows. */
   async withdraw(id: number): Promise<void> {
     const comment = this.#comments.get(id);
     if (!comment) return;
     this.#comments.delete(id);
     const key = this.#keyOf(id);
     await box.put(key, { ...comment, images: [], state: 'withdrawn' }).catch(() => undefined);
-    void this.#tellWithdrawn(key, comment.requestId);
+    await this.#tellWithdrawn(key, comment.requestId);
   }
 
   /** Tells the service what earlier sessions couldn't, also for other works. Resolves to whether there was anything. */
