@@ -5,7 +5,8 @@ import { isOfThisAccount, nextRevision } from './revisions.ts';
 
 /*
  * Optimistic state: what the user does with roles, people or works shows on every screen at once, and is undone if the
- * service refuses. If no answer comes, the screens show what is true once the service is back. `works/collections.ts` is a short example of such a button.
+ * service refuses. If no answer comes, the screens show what is true once the service is back. `works/collections.ts` is
+ * a short example of such a button.
  *
  * Likes of works differ: they wait for a connection, in the queue of `works/interactions.ts`.
  */

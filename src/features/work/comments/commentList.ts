@@ -253,7 +253,8 @@ class CommentListController extends PagedListController<CommentItem> {
     const { ref } = this;
     const load = () => CommentRepository.fetchComment(comment);
     void showTruth(change, load, (truth) => {
-      if (!truth.success || !ref.isCurrent || this.#liking.has(comment.id)) return;
+      const shown = ref.isCurrent ? findComment(this.state.items, comment) : undefined;
+      if (!truth.success || !shown || shown.isDeleted || this.#liking.has(comment.id)) return;
       if (!truth.data || truth.data.isDeleted) return this.#showDeleted(comment);
       const { liked, likeCount, likedByAuthor } = truth.data;
       this.#edit(comment, { liked, likeCount, likedByAuthor });
