@@ -6,6 +6,8 @@ import { alphaAt, linesOf } from './sketches.ts';
 const darkestShade = 0.5;
 /** Weaker lines are the grain of the paper, or noise of the camera. */
 const weakest = 32;
+/** Photos often show the table around the paper. Whether they show a drawing is decided without this part of each side. */
+const margin = 0.15;
 
 /**
  * Keeps only the lines of a photographed or scanned drawing, in black on transparency. Its paper can have any colour,
@@ -15,7 +17,10 @@ export function withoutPaper(layer: Layer): Layer {
   const { surface, isHidden } = layer;
   if (isHidden || !isOpaque(surface)) return layer;
   const paper = new Paper(surface);
-  if (!linesOf(layer, (_, x, y) => paper.lineAt(x, y))) return layer;
+  const { width, height } = surface;
+  const isInside = (x: number, y: number) =>
+    Math.abs(x / width - 0.5) < 0.5 - margin && Math.abs(y / height - 0.5) < 0.5 - margin;
+  if (!linesOf(layer, (_, x, y) => (isInside(x, y) ? paper.lineAt(x, y) : 0))) return layer;
   return { ...layer, surface: paper.lines() };
 }
 
@@ -70,12 +75,12 @@ class Paper {
     }
     // Lines disappear when each cell takes the brightest shade around it, and then the darkest of these.
     const reach = Math.ceil(Math.max(8, longest / 100) / cell) + 1;
-    const brightest = highestAround(shades, columns, reach).map((shade) => -shade);
-    const closed = highestAround(brightest, columns, reach);
+    const darkness = highestAround(shades, columns, reach).map((shade) => -shade);
+    const leastDark = highestAround(darkness, columns, reach);
     this.#surface = surface;
     this.#cell = cell;
     this.#columns = columns;
-    this.#colors = means.map((_, i) => -closed[Math.floor(i / 3)]! * paper[i % 3]!);
+    this.#colors = means.map((_, i) => -leastDark[Math.floor(i / 3)]! * paper[i % 3]!);
   }
 
   /** The strength of a line, from 0 to 255. */
