@@ -102,6 +102,10 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     return this.state !== undefined && ['uploading', 'publishing', 'waiting'].includes(this.state.status);
   }
 
+  isSendingEditOf(workId: number): boolean {
+    return this.isBusy && this.#job?.post.editingWorkId === workId;
+  }
+
   /** Sends a post and takes over its draft. An earlier failed post goes back to the drafts. */
   async start(draft: OpenDraft, post: Post): Promise<void> {
     await this.#begin(draft, post, { wasSentBefore: post.requestId !== undefined, isInDoubt: false });

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { signInByPhone } from '../../account/testPerson.ts';
 import { RoleCocreateSessionRepository } from '../../community/roles/cocreateSessions.ts';
 import { imagesOf, isImage, DraftStorage, postLimits } from '../../community/works/post.ts';
-import { publishTaskManagerProvider } from '../../community/works/publishing.ts';
+import { publishTaskManagerProvider, workPublished } from '../../community/works/publishing.ts';
+import { AppEventBus } from '../../core/events.ts';
 import { writeFile } from '../../core/files.ts';
 import { container } from '../../core/state.ts';
 import { sendRequest } from '../../data/http.ts';
@@ -102,6 +103,23 @@ test('a post that is being sent takes over the draft, so the closed editor has n
   await expect.poll(() => container.read(publishTaskManagerProvider)?.status).toBe('success');
   expect(await DraftStorage.list()).toEqual([]);
   expect(await DraftStorage.takeUnfinished()).toEqual([]);
+});
+
+test('a work opens for editing only once its last edit has arrived', async () => {
+  const published = new Promise<number>((resolve) => {
+    const stop = AppEventBus.listen(workPublished, ({ workId }) => (stop(), resolve(workId)));
+  });
+  editor().change({ title: '湖' });
+  await editor().submitPublish();
+  const workId = await published;
+  await editor().start({ workId });
+  editor().change({ title: '湖水' });
+  await editor().submitPublish();
+  await editor().start({ workId });
+  expect(state()).toMatchObject({ phase: 'failed', failure: '这篇作品正在发布，请稍后再打开' });
+  await expect.poll(() => container.read(publishTaskManagerProvider)?.status).toBe('success');
+  await editor().start({ workId });
+  expect(state().post.title).toBe('湖水');
 });
 
 test('a file that isn’t a picture shows an error and blocks publishing', async () => {

@@ -275,6 +275,9 @@ class PublishEditorController extends Controller<PublishEditorState> {
 
   /** Changes that the user has saved as a draft come first. */
   async #initFromWork(workId: number): Promise<void> {
+    // Its last edit would be missing here.
+    if (container.controller(publishTaskManagerProvider).isSendingEditOf(workId))
+      throw new Problem('这篇作品正在发布，请稍后再打开');
     const draft = (await DraftStorage.list()).find(({ content }) => content.editingWorkId === workId);
     if (draft) return this.#loadLocalDraft(draft.id);
     const { work } = dataOf(await WorkRepository.fetchWorkDetailCached(workId));
