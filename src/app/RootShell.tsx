@@ -5,6 +5,7 @@ import { preferences } from '../core/storage.ts';
 import { readLink } from '../core/links.ts';
 import { AppLogger } from '../core/log.ts';
 import { goHome, goToLocation } from '../core/navigation.ts';
+import { container } from '../core/state.ts';
 import { wait } from '../core/wait.ts';
 import { askAboutPendingDeletion } from '../account/deletion/pendingDeletion.tsx';
 import { refuseDuringLogout, requireLogin } from '../account/guards.ts';
@@ -17,6 +18,7 @@ import {
 import { endSession } from '../account/session/endSession.ts';
 import { unreadTotal } from '../community/messages/notifications.ts';
 import { notificationUnreadCountProvider } from '../community/messages/unreadCounts.ts';
+import { publishTaskManagerProvider } from '../community/works/publishing.ts';
 import { whenReachable } from '../data/network.ts';
 import { homeTabTapped } from '../features/feed/FeedPage.tsx';
 import { HomePage } from '../features/feed/HomePage.tsx';
@@ -111,6 +113,8 @@ function skipUntilNextStart(error: unknown): void {
   AppLogger.warning(`[主框架][RootShell] 留待下次启动: ${String(error)}`);
 }
 
+const isPosting = () => container.read(publishTaskManagerProvider) !== undefined;
+
 function HomeTab() {
   const isCovered = useIsCovered();
   const isHere = usePageLocation() === '/' && !isCovered;
@@ -123,9 +127,11 @@ function HomeTab() {
     // Show one dialog after the other.
     const ask = async () => {
       await AppUpdateChecker.checkOnce();
+      // After publishing, people wait for their work to appear, and may share it.
+      if (isPosting()) return;
       // Whoever has just come here may be about to open something else.
       await wait(quietMs, leaving.signal);
-      if (leaving.signal.aborted || userId === undefined || page.stack.top !== page) return;
+      if (leaving.signal.aborted || userId === undefined || page.stack.top !== page || isPosting()) return;
       const { requestNotifications } = await import('../features/push/permission.tsx');
       await requestNotifications();
     };

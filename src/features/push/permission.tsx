@@ -1,12 +1,10 @@
 import { MdNotificationsActive } from 'react-icons/md';
-import { publishTaskManagerProvider } from '../../community/works/publishing.ts';
 import { AppLogger } from '../../core/log.ts';
 import {
   allowsNotifications,
   notificationPermission,
   type NotificationPermissionStatus,
 } from '../../core/host/push.ts';
-import { container } from '../../core/state.ts';
 import { preferences } from '../../core/storage.ts';
 import { showConfirmDialog } from '../../ui/dialogs.tsx';
 import { showOverlayToast } from '../../ui/notices.tsx';
@@ -32,11 +30,9 @@ let asking: Promise<void> | undefined;
  * Explains what notifications are for. If the user agrees, the system asks for the permission. Without an answer, the
  * next start asks again.
  */
-export async function requestNotifications(): Promise<void> {
-  // The user is waiting for the post to appear.
-  if (container.read(publishTaskManagerProvider)) return;
+export function requestNotifications(): Promise<void> {
   asking ??= ask();
-  await asking;
+  return asking;
 }
 
 async function ask(): Promise<void> {
@@ -88,5 +84,6 @@ function showExplanation(): Promise<boolean | undefined> {
     cancelText: '暂不开启',
     cancelButtonType: 'light',
     maxWidth: adaptiveValue(currentLayout(), 328, 420),
+    opensByItself: true,
   });
 }
