@@ -1,6 +1,8 @@
 import { zlibSync } from 'fflate';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { isIntactPng, joinBytes, pngChunk } from '../core/pixels/png.ts';
+import { clearAccessToken } from './accessToken.ts';
+import { signedOut } from './repository.ts';
 import { apiBaseUrl, storeApiBaseUrl } from './server.ts';
 import { signInForTest } from './testService.ts';
 import { prepareForUpload, UploadService } from './upload.ts';
@@ -175,4 +177,9 @@ test('offline, the error is about the network', async () => {
   const sent = UploadService.uploadCommentImage(await draw(30, 40, 0, 'image/png'));
   await expect(sent).rejects.toThrow('网络连接失败，请检查网络设置');
   storeApiBaseUrl(service);
+});
+
+test('an upload fails if its session ends, or what follows would be sent as somebody else', async () => {
+  const picture = await draw(30, 40, 20, 'image/png');
+  await expect(UploadService.uploadCommentImage(picture, clearAccessToken)).rejects.toBe(signedOut);
 });

@@ -5,9 +5,10 @@ import { AppLogger, debugPrint } from '../core/log.ts';
 import { Problem } from '../core/problem.ts';
 import { runTask } from '../core/task.ts';
 import { wait } from '../core/wait.ts';
+import { session } from './accessToken.ts';
 import type { FileForUpload } from './fileForUpload.ts';
 import { checkIsCutOff } from './network.ts';
-import { BaseRepository, networkErrorMessage } from './repository.ts';
+import { BaseRepository, networkErrorMessage, signedOut } from './repository.ts';
 import { text } from './schema.ts';
 import { isUnanswered, transfer, type TransportError } from './transfer.ts';
 
@@ -114,10 +115,13 @@ const maxUploadTries = 5;
 
 function uploadFor(purpose: Purpose): Upload {
   return async (file, onProgress) => {
+    const { generation } = session;
     try {
       const sent = await prepareForUpload(file, purpose);
       const ticket = await requestTicket(purpose, sent);
       await putPatiently(sent, ticket.uploadUrl, onProgress);
+      // Or the caller would send what belongs to the file as somebody else.
+      if (generation !== session.generation) throw signedOut;
       return { fileUrl: ticket.fileUrl || ticket.uploadUrl.split('?')[0]!, objectKey: ticket.objectKey };
     } catch (error) {
       debugPrint(`[UploadService] 上传${purpose.label}失败: ${String(error)}`);
