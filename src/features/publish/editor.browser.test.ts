@@ -3,6 +3,7 @@ import { signInByPhone } from '../../account/testPerson.ts';
 import { RoleCocreateSessionRepository } from '../../community/roles/cocreateSessions.ts';
 import { imagesOf, isImage, DraftStorage, postLimits } from '../../community/works/post.ts';
 import { publishTaskManagerProvider, workPublished } from '../../community/works/publishing.ts';
+import { publishTestWork } from '../../community/works/testWork.ts';
 import { AppEventBus } from '../../core/events.ts';
 import { writeFile } from '../../core/files.ts';
 import { container } from '../../core/state.ts';
@@ -120,6 +121,17 @@ test('a work opens for editing only once its last edit has arrived', async () =>
   await expect.poll(() => container.read(publishTaskManagerProvider)?.status).toBe('success');
   await editor().start({ workId });
   expect(state().post.title).toBe('湖水');
+});
+
+test('a work opens with the changes of its saved draft, but not with old ones that may be outdated', async () => {
+  const workId = await publishTestWork();
+  for (const editedContent of [null, 'known']) {
+    const draft = (await DraftStorage.open())!;
+    await draft.save({ title: '草稿', editingWorkId: workId, editedContent });
+    await draft.close();
+    await editor().start({ workId });
+    expect(state().post.title === '草稿').toBe(editedContent !== null);
+  }
 });
 
 test('a file that isn’t a picture shows an error and blocks publishing', async () => {

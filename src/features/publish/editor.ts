@@ -273,12 +273,14 @@ class PublishEditorController extends Controller<PublishEditorState> {
     void this.#refreshExpiredImageUrls();
   }
 
-  /** Changes that the user has saved as a draft come first. */
+  /** Changes that the user has saved as a draft come first. Old drafts don't say whether the work is newer. */
   async #initFromWork(workId: number): Promise<void> {
     // Its last edit would be missing here.
     if (container.controller(publishTaskManagerProvider).isSendingEditOf(workId))
       throw new Problem('这篇作品正在发布，请稍后再打开');
-    const draft = (await DraftStorage.list()).find(({ content }) => content.editingWorkId === workId);
+    const draft = (await DraftStorage.list()).find(
+      ({ content }) => content.editingWorkId === workId && content.editedContent,
+    );
     if (draft) return this.#loadLocalDraft(draft.id);
     const { work } = dataOf(await WorkRepository.fetchWorkDetailCached(workId));
     await this.#openDraft();
