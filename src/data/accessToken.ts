@@ -1,5 +1,5 @@
 import { AppLogger } from '../core/log.ts';
-import { TransportError, type ApiErrorKind } from './transfer.ts';
+import { isUnanswered, TransportError, type ApiErrorKind } from './transfer.ts';
 
 export interface TokenRefreshResult {
   readonly status:
@@ -142,7 +142,7 @@ async function startRefresh(
   } catch (error) {
     await trace?.(
       'AUTH_401_RETRY_FAILED_EXCEPTION',
-      `异常: ${String(error)}, 是否为网络错误: ${isNetworkError(error)}`,
+      `异常: ${String(error)}, 是否为网络错误: ${isUnanswered(error)}`,
     );
     throw error;
   }
@@ -161,9 +161,4 @@ function refreshError({ errorKind, message = 'Token刷新暂时失败' }: TokenR
     default:
       return new TransportError('other', message);
   }
-}
-
-function isNetworkError(error: unknown): boolean {
-  const kinds = ['connectionTimeout', 'sendTimeout', 'receiveTimeout', 'connectionError'];
-  return error instanceof TransportError && kinds.includes(error.kind);
 }

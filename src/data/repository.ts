@@ -168,17 +168,20 @@ export async function showTruth<T>(
   if (truth) show(truth);
 }
 
+/** After this many lost answers from a service that can be reached, nothing is repeated by itself. */
+export const maxLostAnswers = 10;
+
 /** Resolves to undefined if the session has ended. */
 export async function loadUntilAnswered<T>(
   load: () => Promise<ApiResult<T>>,
 ): Promise<ApiResult<T> | undefined> {
   const { generation } = session;
-  for (;;) {
+  for (let tries = 1; ; tries += 1) {
     await whenReachable();
     if (generation !== session.generation) return undefined;
     const result = await load();
     if (generation !== session.generation) return undefined;
-    if (!isUnanswered(result)) return result;
+    if (!isUnanswered(result) || tries > maxLostAnswers) return result;
   }
 }
 

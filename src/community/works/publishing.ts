@@ -13,6 +13,7 @@ import {
   isDeletedSince,
   isLostFile,
   isNotFound,
+  maxLostAnswers,
   networkErrorMessage,
 } from '../../data/repository.ts';
 import { isUnanswered } from '../../data/transfer.ts';
@@ -67,9 +68,6 @@ export function publishStatusText({ status, uploadedCount, imageCount }: Publish
 
 /** How long a success stays on screen. */
 const successTimeMs = 3000;
-
-/** After this many lost answers from a service that can be reached, only the user tries again. */
-const maxLostAnswers = 10;
 
 /** Stored in the drafts of posts that are being sent. */
 const progressSchema = v.object({

@@ -11,6 +11,7 @@ import { checkIsCutOff, whenReachable } from '../../../data/network.ts';
 import { PagedListController, type PagedListState } from '../../../data/pagedList.ts';
 import {
   isDeletedSince,
+  maxLostAnswers,
   showTruth,
   type ApiResult,
   type Cursor,
@@ -206,12 +207,13 @@ class CommentListController extends PagedListController<CommentItem> {
   async #sendUntilAnswered(draft: UnsentComment): Promise<number> {
     const { ref } = this;
     const unsent = this.#unsent;
-    for (;;) {
+    for (let tries = 1; ; tries += 1) {
       try {
         return await unsent.send(draft, (uploadProgress) => this.#edit(draft, { uploadProgress }));
       } catch (error) {
         const isWanted = () => ref.isCurrent && unsent.get(draft.id) !== undefined;
-        if (!isWanted() || !(isUnanswered(error) || (await checkIsCutOff()))) throw error;
+        if (!isWanted() || tries > maxLostAnswers) throw error;
+        if (!isUnanswered(error) && !(await checkIsCutOff())) throw error;
         this.#edit(draft, { status: 'waiting' });
         await whenReachable();
         if (!isWanted()) throw error;
