@@ -708,17 +708,20 @@ create table work_roles (
   at integer not null,
   counts integer not null default 0,
   author_id integer not null default 0,
+  week text as (strftime('%G-W%V', at / 1000, 'unixepoch', '+8 hours')),
+  month text as (strftime('%Y-%m', at / 1000, 'unixepoch', '+8 hours')),
   unique (work_id, role_id)
 );
 create index work_roles_of_role on work_roles (role_id, work_id);
-create index work_roles_by_person on work_roles (role_id, author_id) where counts;
+create index work_roles_by_week on work_roles (role_id, author_id, week) where counts;
+create index work_roles_by_month on work_roles (role_id, author_id, month) where counts;
 
--- The week and the month in which each public work began to show a role, and "total".
+-- The week and the month in which each public work began to show a role, and "total". If
+-- one of them weren't declared as a text, lookups wouldn't use the indexes.
 create view role_periods (work_role_id, role_id, author_id, period) as
-  select id, role_id, author_id, strftime('%G-W%V', at / 1000, 'unixepoch', '+8 hours') from work_roles where counts
-  union all
-  select id, role_id, author_id, strftime('%Y-%m', at / 1000, 'unixepoch', '+8 hours') from work_roles where counts
-  union all select id, role_id, author_id, 'total' from work_roles where counts;
+  select id, role_id, author_id, week from work_roles where counts
+  union all select id, role_id, author_id, month from work_roles where counts
+  union all select id, role_id, author_id, cast('total' as text) from work_roles where counts;
 
 create trigger work_roles_begin after insert on work_roles begin
   update work_roles set (author_id, counts) = (select user_id, is_open from works where id = new.work_id)
