@@ -49,7 +49,9 @@ test('an account can publish 100 works and write 1,000 comments a day', async ()
 test('whoever makes a tag public spells it', async () => {
   const [first, second] = await join(2);
   await first.publish({ tags: [{ name: 'MOON' }], visibility: 2 });
-  const id = await second.publish({ tags: [{ name: 'Moon' }] });
+  const tags = [{ name: 'Moon' }];
+  const id = await second.publish({ tags, visibility: 2 });
+  await second.put(`/works/${id}`, await second.work({ tags }));
   await first.publish({ tags: [{ name: 'moon' }] });
   expect((await guest().get(`/works/${id}`)).work).toMatchObject({ hashtags: ['Moon'] });
 });

@@ -38,6 +38,7 @@ export function chosenTags(
   store: Store,
   workId: number,
   choices: readonly v.InferOutput<typeof tagChoice>[],
+  isPublic: boolean,
 ): readonly number[] {
   const keys = new Set<string>();
   const ids = choices.slice(0, maxTags).map((choice) => {
@@ -52,14 +53,8 @@ export function chosenTags(
     if (key === '') return undefined;
     store.run('insert or ignore into tags (key, name) values (?, ?)', key, name);
     // Whoever makes a tag public spells it: another spelling would tell that a private work has it.
-    if (!keys.has(key)) {
-      store.run(
-        `update tags set name = ?2 where key = ?1 and name <> ?2 and not ${openTags}
-           and exists (select 1 from works where id = ?3 and is_open = 1)`,
-        key,
-        name,
-        workId,
-      );
+    if (isPublic && !keys.has(key)) {
+      store.run(`update tags set name = ?2 where key = ?1 and name <> ?2 and not ${openTags}`, key, name);
     }
     keys.add(key);
     return store.get<Tag>('select id from tags where key = ?', key)!.id;

@@ -127,6 +127,8 @@ export const works: Family = (service, { members, guests }) => {
     { blocks: stored, cover }: Awaited<ReturnType<typeof readBlocks>>,
     now: number,
   ) => {
+    // First, since a tag counts as public as soon as this work is.
+    const tagIds = chosenTags(store, workId, work.tags ?? [], work.visibility === 1);
     store.run(
       `update works set title = ?, intro = ?, cover = ?, cover_width = ?, cover_height = ?, visibility = ?,
          audit_status = 1, audit_reason = null, updated_at = ?, statement = ?, blocks = ? where id = ?`,
@@ -141,7 +143,6 @@ export const works: Family = (service, { members, guests }) => {
       stored,
       workId,
     );
-    const tagIds = chosenTags(store, workId, work.tags ?? []);
     store.run('delete from work_tags where work_id = ?', workId);
     for (const [place, tagId] of tagIds.entries()) {
       store.run(
