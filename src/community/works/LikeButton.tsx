@@ -65,7 +65,10 @@ export function LikeButton({
     >
       <span className={styles.icon} data-active={isActive || undefined}>
         {isActive ? activeIcon : inactiveIcon}
-        {isActive && isTapped && <span className={styles.burst} />}
+        {isActive && isTapped && (
+          // A list that was hidden would show it once more.
+          <span className={styles.burst} onAnimationEnd={() => setIsTapped(false)} />
+        )}
       </span>
       {text !== '' && <span className={styles.count}>{text}</span>}
     </button>
