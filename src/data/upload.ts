@@ -10,7 +10,7 @@ import type { FileForUpload } from './fileForUpload.ts';
 import { checkIsCutOff } from './network.ts';
 import { BaseRepository, networkErrorMessage, signedOut } from './repository.ts';
 import { text } from './schema.ts';
-import { isUnanswered, transfer, type TransportError } from './transfer.ts';
+import { isUnanswered, transfer, TransportError } from './transfer.ts';
 
 export interface UploadedImage {
   readonly fileUrl: string;
@@ -136,7 +136,9 @@ async function putPatiently(file: Blob, url: string, onProgress?: OnProgress): P
     try {
       return await uploadToOss(file, url, file.type, onProgress);
     } catch (error) {
-      if (!isUnanswered(error) || (await checkIsCutOff())) throw error;
+      // After a stall, people have waited for a minute.
+      const hasStalled = error instanceof TransportError && error.kind.endsWith('Timeout');
+      if (hasStalled || !isUnanswered(error) || (await checkIsCutOff())) throw error;
       if (tries === maxUploadTries) throw new Problem(networkErrorMessage(error));
       await wait(500 * 2 ** tries);
     }
