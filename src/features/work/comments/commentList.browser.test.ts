@@ -5,8 +5,11 @@ import { interactionControllerProvider } from '../../../community/works/interact
 import { publishTestWork } from '../../../community/works/testWork.ts';
 import { removeFile, writeFile } from '../../../core/files.ts';
 import { container } from '../../../core/state.ts';
+import { dataOf } from '../../../data/repository.ts';
 import { breakRequests } from '../../../data/testService.ts';
 import { commentListControllerProvider } from './commentList.ts';
+import { CommentRepository } from './comments.ts';
+import { UnsentComments } from './unsent.ts';
 
 async function picture(): Promise<Blob> {
   const canvas = new OffscreenCanvas(30, 40);
@@ -103,5 +106,32 @@ test('after a restart, a comment without an answer goes on by itself, with its p
   await expect.poll(shown).toContain('断 success /tem');
   container.invalidate(provider);
   await expect.poll(shown).toEqual(['长 failed ', '断 success http']);
+  stop();
+});
+
+test('a refused comment whose first attempt was published and deleted is published anew by a tap', async () => {
+  const userId = await signInNewPerson();
+  const workId = await publishTestWork();
+  const requestId = crypto.randomUUID();
+  const first = await CommentRepository.createComment({ workId, content: '风', requestId });
+  await CommentRepository.deleteComment(dataOf(first));
+  const unsent = new UnsentComments(userId, workId);
+  const draft = {
+    id: -1,
+    content: '风',
+    images: [],
+    parentId: 0,
+    replyTo: null,
+    requestId,
+    state: 'waiting',
+  } as const;
+  await expect(unsent.send(draft, () => undefined)).rejects.toThrow('内容已被删除');
+  await unsent.refuse(draft.id);
+  const provider = commentListControllerProvider(workId);
+  const stop = container.listen(provider, () => undefined);
+  const shown = () => container.read(provider).items;
+  await expect.poll(shown).toMatchObject([{ status: 'failed' }]);
+  expect(await container.controller(provider).resend(shown()[0]!)).toBe(true);
+  expect(shown()).toMatchObject([{ status: 'success' }]);
   stop();
 });

@@ -192,7 +192,8 @@ class CommentListController extends PagedListController<CommentItem> {
       if (isDeletedSince(error)) {
         this.hide(draft);
         await unsent.forget(draft.id);
-        return false;
+        // Only a tap on 重试 publishes it anew.
+        return draft.state === 'refused' && this.send(draft);
       }
       this.#edit(draft, { status: 'failed' });
       showOverlayToast(userMessage(error) ?? '发送失败');
