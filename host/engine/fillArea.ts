@@ -5,10 +5,10 @@ import { clamp, unite, type Point, type Rect, type Size } from '../../src/core/p
 import { plainLook, type Layer, type Stack } from '../../src/core/pixels/stack.ts';
 import { paintIn, Surface } from '../../src/core/pixels/surface.ts';
 import type { EngineDocument } from './engineDocument.ts';
-import { directions, findArea, isThinAt, reach, type Edges } from './fill.ts';
+import { darknessAt, directions, findArea, isThinAt, reach, type Edges } from './fill.ts';
 import type { Selection } from './selection.ts';
 import { withoutPaper } from './paper.ts';
-import { alphaAt, withoutSketches } from './sketches.ts';
+import { alphaAt, linesOf, withoutSketches } from './sketches.ts';
 
 export interface FillOptions {
   readonly color: Rgb;
@@ -41,7 +41,9 @@ export function findFillArea(
 ): FillArea {
   const { surface } = layer;
   const { background, layers } = doc.stack;
-  const drawn = layers.map((other) => (other === layer ? other : withoutPaper(other)));
+  // On paint, only this layer counts.
+  const isPaint = !seesAll && alphaAt(surface, Math.floor(x), Math.floor(y)) === 255;
+  const drawn = layers.map((other) => (isPaint || other === layer ? other : withoutPaper(other)));
   const { x: left, y: top } = besideLines(drawn, layer, { x: Math.floor(x), y: Math.floor(y) });
   const place = top * doc.width + left;
   if (!seesAll && surface.words[place]! >>> 24 > 0) {
@@ -89,8 +91,11 @@ function besideLines(layers: readonly Layer[], own: Layer, { x, y }: Point): Poi
   if (alphaAt(surface, x, y) === 255) return { x, y };
   const widest = Math.max(8, Math.max(surface.width, surface.height) / 100);
   const isFree = (line: Layer, atX: number, atY: number) => alphaAt(line.surface, atX, atY) === 0;
-  const isLine = (layer: Layer) =>
+  const isThin = (layer: Layer) =>
     !isFree(layer, x, y) && isThinAt(x, y, widest, (atX, atY) => isFree(layer, atX, atY));
+  // Beside painted areas, a thin part such as a strap isn't a line, unless it is as dark as ink.
+  const isLine = (layer: Layer) =>
+    isThin(layer) && (darknessAt(layer.surface, x, y) >= 200 || linesOf(layer) !== undefined);
   const lines = layers.filter((layer) => layer !== own && isSeen(layer) && isLine(layer));
   const around =
     lines.length === 0

@@ -1,3 +1,4 @@
+import type { Rect } from '../../src/core/pixels/geometry.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
 import { Surface } from '../../src/core/pixels/surface.ts';
 import { alphaAt, linesOf } from './sketches.ts';
@@ -36,25 +37,29 @@ function isOpaque(surface: Surface): boolean {
 /** Measures the shade of the paper in cells, which are about as large as a line is wide. */
 class Paper {
   readonly #surface: Surface;
+  /** The painted part, which the cells cover. */
+  readonly #area: Rect;
   readonly #cell: number;
   readonly #columns: number;
   /** The paper's colour in each cell. */
   readonly #colors: Float32Array;
 
   constructor(surface: Surface) {
-    const { width, height, words } = surface;
-    const longest = Math.max(width, height);
+    const { words } = surface;
+    const area = surface.bounds()!;
+    const [right, bottom] = [area.left + area.width, area.top + area.height];
+    const longest = Math.max(surface.width, surface.height);
     const cell = Math.ceil(longest / 256);
-    const columns = Math.ceil(width / cell);
-    const count = columns * Math.ceil(height / cell);
+    const columns = Math.ceil(area.width / cell);
+    const count = columns * Math.ceil(area.height / cell);
     const means = new Float32Array(count * 3);
     const step = Math.ceil(cell / 4);
     for (let i = 0; i < count; i += 1) {
-      const [left, top] = [(i % columns) * cell, Math.floor(i / columns) * cell];
+      const [left, top] = [area.left + (i % columns) * cell, area.top + Math.floor(i / columns) * cell];
       let [red, green, blue, pixels] = [0, 0, 0, 0];
-      for (let y = top; y < Math.min(height, top + cell); y += step) {
-        for (let x = left; x < Math.min(width, left + cell); x += step) {
-          const word = words[y * width + x]!;
+      for (let y = top; y < Math.min(bottom, top + cell); y += step) {
+        for (let x = left; x < Math.min(right, left + cell); x += step) {
+          const word = words[y * surface.width + x]!;
           if (word >>> 24 < 255) continue;
           red += word & 255;
           green += (word >>> 8) & 255;
@@ -78,6 +83,7 @@ class Paper {
     const darkness = highestAround(shades, columns, reach).map((shade) => -shade);
     const leastDark = highestAround(darkness, columns, reach);
     this.#surface = surface;
+    this.#area = area;
     this.#cell = cell;
     this.#columns = columns;
     this.#colors = means.map((_, i) => -leastDark[Math.floor(i / 3)]! * paper[i % 3]!);
@@ -85,9 +91,10 @@ class Paper {
 
   /** The strength of a line, from 0 to 255. */
   lineAt(x: number, y: number): number {
-    const { width, height, words } = this.#surface;
-    if (x < 0 || y < 0 || x >= width || y >= height) return 0;
-    const cell = Math.floor(y / this.#cell) * this.#columns + Math.floor(x / this.#cell);
+    const { width, words } = this.#surface;
+    const { left, top, ...area } = this.#area;
+    if (x < left || y < top || x >= left + area.width || y >= top + area.height) return 0;
+    const cell = Math.floor((y - top) / this.#cell) * this.#columns + Math.floor((x - left) / this.#cell);
     return this.#strengthOf(words[Math.floor(y) * width + Math.floor(x)]!, cell * 3);
   }
 
@@ -103,16 +110,18 @@ class Paper {
 
   lines(): Surface {
     const { width, height, words } = this.#surface;
+    const area = this.#area;
     const lines = new Surface(width, height);
     const found = lines.words;
-    for (let y = 0; y < height; y += 1) {
+    for (let y = 0; y < area.height; y += 1) {
+      const row = (area.top + y) * width + area.left;
       let cell = Math.floor(y / this.#cell) * this.#columns * 3;
-      for (let left = 0; left < width; left += this.#cell, cell += 3) {
-        const end = y * width + Math.min(width, left + this.#cell);
-        for (let i = y * width + left; i < end; i += 1) found[i] = this.#strengthOf(words[i]!, cell) << 24;
+      for (let left = 0; left < area.width; left += this.#cell, cell += 3) {
+        const end = row + Math.min(area.width, left + this.#cell);
+        for (let i = row + left; i < end; i += 1) found[i] = this.#strengthOf(words[i]!, cell) << 24;
       }
     }
-    lines.touch(lines.whole);
+    lines.touch(area);
     return lines;
   }
 }

@@ -539,6 +539,18 @@ test('a colour that is dropped on a line fills an area beside it', async () => {
   expect(widths[1]).toBeLessThan(200);
 });
 
+test('a colour that is dropped on a thin part of a painting fills that part', async () => {
+  const { document, fill, layers } = engine.engine.tools;
+  const data = new Uint8ClampedArray(200 * 100 * 4);
+  const isPainted = (x: number) => (x >= 20 && x < 28) || x >= 100;
+  for (let i = 0; i < data.length; i += 4) if (isPainted((i / 4) % 200)) data.set([200, 40, 40, 255], i);
+  await layers.createLayerWithImage(writePng({ ...documentSize, data }));
+  await layers.createLayer();
+  await fill.drop(24, 50, [0, 0, 250]);
+  const picture = readPng(await document.workImage(200, 100))!.data;
+  expect([24, 60].map((x) => picture[(50 * 200 + x) * 4])).toEqual([0, 255]);
+});
+
 function colored(lines: Uint8Array<ArrayBuffer>, color: readonly number[]): Uint8Array<ArrayBuffer> {
   const { data } = readPng(lines)!;
   return writePng({ ...documentSize, data: data.map((value, i) => (i % 4 === 3 ? value : color[i % 4]!)) });
