@@ -17,3 +17,12 @@ test('only an answer of the service ends its outage, and that is noticed without
   vi.unstubAllGlobals();
   await whenReachable();
 });
+
+test('what got no answer isn’t repeated at once because other requests are answered', async () => {
+  const ask = (path: string) => sendRequest({ method: 'GET', path: `/api/v1/community/${path}` });
+  breakRequests('GET', /works/, false);
+  await expect(ask('works/latest')).rejects.toThrow();
+  await ask('banners');
+  expect(isCutOff(container.read(networkControllerProvider))).toBe(true);
+  await whenReachable();
+});

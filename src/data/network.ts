@@ -25,12 +25,15 @@ export const networkControllerProvider = controllerProvider(
 
 const firstCheckMs = 2000;
 const maxDoublings = 2;
+/** For so long, answers to other requests don't end an outage, or what got none would be repeated many times a second. */
+const doubtMs = 1000;
 /** An outage that begins sooner after the last one counts as the same. */
 const recoveryMs = 60_000;
 
 class NetworkController extends Controller<NetworkStatus> {
   #checks = 0;
   #upSince = 0;
+  #downSince = 0;
   #nextCheck: ReturnType<typeof setTimeout> | undefined;
 
   override build(): NetworkStatus {
@@ -60,12 +63,14 @@ class NetworkController extends Controller<NetworkStatus> {
   /** Learns from an API request's outcome. Only answers say that the service is up, even if they are refusals. */
   noteOutcome(isServiceDown: boolean): void {
     if (isServiceDown === this.state.isServiceDown) return;
-    if (isOffline(this.state)) return;
+    const now = Date.now();
+    if (isOffline(this.state) || (!isServiceDown && now - this.#downSince < doubtMs)) return;
     this.state = { ...this.state, isServiceDown };
     clearTimeout(this.#nextCheck);
-    if (!isServiceDown) this.#upSince = Date.now();
+    if (!isServiceDown) this.#upSince = now;
     else {
-      if (Date.now() - this.#upSince > recoveryMs) this.#checks = 0;
+      this.#downSince = now;
+      if (now - this.#upSince > recoveryMs) this.#checks = 0;
       this.#checkLater();
     }
   }
