@@ -109,11 +109,12 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     await this.#begin(draft, post, { wasSentBefore: post.requestId !== undefined, isInDoubt: false });
   }
 
-  /** Goes on with a draft that was being sent when the app ended. Resolves to false for all others. */
+  /** Goes on with a draft that was being sent when the app ended. Resolves to false if it can't. */
   async resume(draft: OpenDraft, content: JsonMap): Promise<boolean> {
     const progress = v.safeParse(progressSchema, content.progress);
     if (!progress.success) return false;
-    // One at a time. The next start finds the others.
+    // One at a time. The user decides about the others; if the service may have them, the next start goes on.
+    if (this.isBusy && !progress.output.isInDoubt) return false;
     if (this.isBusy) await draft.leave();
     else await this.#begin(draft, readDraftPayload(content), progress.output);
     return true;
