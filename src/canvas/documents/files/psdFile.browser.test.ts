@@ -186,6 +186,11 @@ test.each<[string, Layer[], (number[] | undefined)[]]>([
     [[171, 171, 171], grey!],
   ],
   [
+    'a fill fades no colours at the bottom of a group, which has nothing to blend with',
+    [{ blendMode: 'normal', children: [paint(red, left, { blendMode: 'color dodge', fillOpacity: 0.5 })] }],
+    [[255, 127, 127], white],
+  ],
+  [
     'the colour of a shape with pixels shows through its thin edges',
     [
       paint(red, left, {

@@ -43,6 +43,8 @@ export type PsdLayerLook = Pick<
 
 interface PsdLayer {
   readonly look: PsdLayerLook;
+  /** Set if the "fill" fades the colours, unless a group gives the layer another mode. */
+  readonly fill?: number | undefined;
   /** The part of the document that it may paint. Undefined for an empty layer. */
   readonly area: Rect | undefined;
   /** The part inside the document. Undefined for an empty layer. */
@@ -120,7 +122,7 @@ export function readPsdLayers(bytes: Uint8Array): PsdContent {
   const hasUsableProfile = isGrey || psd.colorMode === 2 || psd.colorMode === 3;
   return {
     size: document,
-    layers: layers.length > 0 ? layers : [flatLayer(psd, document)],
+    layers: layers.length > 0 ? layers.map(withFill) : [flatLayer(psd, document)],
     effectCount: () => tree.effectCount,
     profile: hasUsableProfile && psd.bitsPerChannel !== 32 ? psd.imageResources?.iccProfile : undefined,
     isGrey,
@@ -274,23 +276,22 @@ class LayerTree {
     checkSize(layer);
     checkChannels(layer);
     const blendType = blendCodeOf(layer);
-    const fadesTo = fillOpacity < 1 ? fadedColors[blendType] : undefined;
+    const isFaded = fillOpacity < 1 && blendType in fadedColors;
     const plain: PsdLayer = {
       look: {
         name: name?.trim() || '图层',
         isHidden: hidden,
         isLocked: isLocked(layer),
         isAlphaLocked: layer.transparencyProtected === true,
-        opacity: fadesTo === undefined ? opacity * fillOpacity : opacity,
+        opacity: isFaded ? opacity : opacity * fillOpacity,
         blendType,
         clipMask: false,
       },
+      fill: isFaded ? fillOpacity : undefined,
       area: hasPixels(layer) ? intersect(rectOf(layer), this.#document) : shapeArea(layer, this.#document),
       pixels: () => pixelsOf(layer, this.#document),
     };
-    const faded =
-      fadesTo === undefined ? plain : whenUnpacked(plain, ({ data }) => fade(data, fillOpacity, fadesTo));
-    return masked(faded, masksOf(layer, this.#document));
+    return masked(plain, masksOf(layer, this.#document));
   }
 
   #dissolveGroup(group: Layer, layers: readonly PsdLayer[], isSeen: boolean): PsdLayer[] {
@@ -398,6 +399,14 @@ function whenUnpacked(layer: PsdLayer, work: (picture: PlacedPixels) => void): P
     return picture;
   };
   return { ...layer, pixels };
+}
+
+function withFill(layer: PsdLayer): PsdLayer {
+  const { look, fill } = layer;
+  const end = fadedColors[look.blendType];
+  if (fill === undefined) return layer;
+  if (end === undefined) return { ...layer, look: { ...look, opacity: look.opacity * fill } };
+  return whenUnpacked(layer, ({ data }) => fade(data, fill, end));
 }
 
 function masked(layer: PsdLayer, masks: readonly (() => PsdMask)[]): PsdLayer {

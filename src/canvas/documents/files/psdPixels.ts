@@ -9,7 +9,7 @@ import {
 import type { Rgb } from '../../../core/color.ts';
 import { isEqual } from '../../../core/isEqual.ts';
 import { clamp, intersect, type Pixels, type Rect, type Size } from '../../../core/pixels/geometry.ts';
-import { drawShape, drawShapeMask, fillColorOf, fromLinear, outlineOf } from './psdShapes.ts';
+import { drawShape, drawShapeMask, fillColorOf, fromLinear, outlineOf, shapeArea } from './psdShapes.ts';
 
 /* Unpacks the pixels and masks of a PSD file's layers. */
 
@@ -29,9 +29,9 @@ export function pixelsOf(layer: Layer, document: Rect): PlacedPixels | undefined
   const { left = 0, top = 0 } = layer;
   const picture = getLayerImageData(layer);
   if (picture) return crop(picture, { left, top, width: picture.width, height: picture.height }, document);
-  if (outlineOf(layer)) return { ...document, data: drawShape(layer, document) };
-  const color = fillColorOf(layer);
-  return color && fill(document, color);
+  const area = shapeArea(layer, document);
+  if (!area) return undefined;
+  return outlineOf(layer) ? { ...area, data: drawShape(layer, area) } : fill(area, fillColorOf(layer)!);
 }
 
 function fill(area: Rect, [red, green, blue]: Rgb): PlacedPixels {
@@ -86,7 +86,8 @@ export function masksOf(layer: Layer, document: Rect): (() => PsdMask)[] {
   // The pixels of a shape are cut already, and include its outline.
   const isCut = vectorFill !== undefined && (hasPixels(layer) || outlineOf(layer) !== undefined);
   if (vectorMask && !vectorMask.disable && !isCut) {
-    const shapeMask = () => ({ ...document, data: drawShapeMask(layer, document), outside: 0 });
+    const area = (!hasPixels(layer) && shapeArea(layer, document)) || document;
+    const shapeMask = () => ({ ...area, data: drawShapeMask(layer, area), outside: 0 });
     const { vectorMaskDensity, vectorMaskFeather } = mask ?? {};
     masks.push(() => adjust(shapeMask(), document, vectorMaskDensity, vectorMaskFeather));
   }

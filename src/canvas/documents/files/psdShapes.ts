@@ -1,6 +1,6 @@
 import type { BezierPath, Color, Layer } from 'ag-psd';
 import type { Rgb } from '../../../core/color.ts';
-import { boxAround, intersect, type Rect, type Size } from '../../../core/pixels/geometry.ts';
+import { boxAround, intersect, type Rect } from '../../../core/pixels/geometry.ts';
 
 /* Draws the vector shapes of a PSD file. */
 
@@ -80,14 +80,17 @@ export function shapeArea(layer: Layer, document: Rect): Rect | undefined {
   return intersect({ left: x, top: y, width: right - x, height: bottom - y }, document);
 }
 
-const contextOf = ({ width, height }: Size) =>
-  new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!;
+function contextOf({ left, top, width, height }: Rect) {
+  const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!;
+  context.translate(-left, -top);
+  return context;
+}
 
-/** Draws a shape that has an outline. Returns the document's pixels. */
-export function drawShape(layer: Layer, document: Size): ImageDataArray {
+/** Draws the part of a shape that lies in this area, with its outline. */
+export function drawShape(layer: Layer, area: Rect): ImageDataArray {
   const { vectorStroke, vectorMask } = layer;
-  const { width, height } = document;
-  const context = contextOf(document);
+  const { left, top, width, height } = area;
+  const context = contextOf(area);
   const shape = new Path2D();
   for (const path of vectorMask!.paths) shape.addPath(curveOf(path));
   const rule = ruleOf(vectorMask!.paths[0]!);
@@ -106,7 +109,7 @@ export function drawShape(layer: Layer, document: Size): ImageDataArray {
   if (lineAlignment === 'inside') context.clip(shape, rule);
   if (lineAlignment === 'outside') {
     const around = new Path2D(shape);
-    around.rect(0, 0, width, height);
+    around.rect(left, top, width, height);
     context.clip(around, 'evenodd');
   }
   context.strokeStyle = `rgb(${outline.color.join()})`;
@@ -126,14 +129,14 @@ const pathOperations = {
   exclude: 'xor',
 } as const;
 
-/** How much of each pixel of the document is inside the shape. */
-export function drawShapeMask({ vectorMask }: Layer, document: Size): Uint8Array {
+/** How much of each pixel in this area is inside the shape. */
+export function drawShapeMask({ vectorMask }: Layer, area: Rect): Uint8Array {
   const { paths, invert, fillStartsWithAllPixels } = vectorMask!;
-  const { width, height } = document;
-  const context = contextOf(document);
+  const { left, top, width, height } = area;
+  const context = contextOf(area);
   // What a path adds or excludes, it does to an empty area.
   const isCutOut = paths[0]?.operation === 'subtract' || paths[0]?.operation === 'intersect';
-  if (paths.length === 0 || (fillStartsWithAllPixels && isCutOut)) context.fillRect(0, 0, width, height);
+  if (paths.length === 0 || (fillStartsWithAllPixels && isCutOut)) context.fillRect(left, top, width, height);
   let shape = new Path2D();
   for (const [i, path] of paths.entries()) {
     // Paths without an operation belong to the one before, such as the hole of a ring.
@@ -147,7 +150,7 @@ export function drawShapeMask({ vectorMask }: Layer, document: Size): Uint8Array
   }
   if (invert) {
     context.globalCompositeOperation = 'xor';
-    context.fillRect(0, 0, width, height);
+    context.fillRect(left, top, width, height);
   }
   const pixels = context.getImageData(0, 0, width, height).data;
   const data = new Uint8Array(width * height);
