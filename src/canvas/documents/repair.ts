@@ -175,7 +175,8 @@ async function restorePicture(
 }
 
 /**
- * Uses the layers of the newest backup, each with its newest picture. Layers newer than the backup come on top.
+ * Uses the layers of the newest backup, or else the readable ones, each with its newest picture. Layers that aren't
+ * among these come on top.
  */
 async function restoreSnapshot(
   canvasId: string,
@@ -183,13 +184,16 @@ async function restoreSnapshot(
   pictures: readonly FoundPicture[],
 ): Promise<RepairedCanvas | undefined> {
   const snapshot = snapshots.find((one) => one.layers.some(({ png }) => png));
-  const known = snapshot?.layers.map(({ layer }) => layer) ?? [];
+  const readable = snapshot ? undefined : await loadCanvasLayers(canvasId).catch(() => undefined);
+  const known = snapshot?.layers.map(({ layer }) => layer) ?? readable?.layers ?? [];
   const isNew = ({ layerId, time }: FoundPicture) =>
     time > (snapshot?.time ?? 0) && known.every(({ id }) => id !== layerId);
   const newIds = [...new Set(pictures.filter(isNew).map(({ layerId }) => layerId))].toSorted();
   const layers: LayerInfo[] = [];
   for (const layer of known) {
-    layers.push((await restorePicture(canvasId, layer, pictures)) ?? LayerInfo.withoutPixels(layer));
+    const isIntact = layer.imagePath && (await isLayerPngIntact(resolveStoredPath(layer.imagePath)));
+    const own = isIntact ? layer : LayerInfo.withoutPixels(layer);
+    layers.push((await restorePicture(canvasId, layer, pictures)) ?? own);
   }
   for (const id of newIds) {
     const layer = { ...LayerInfo.createDefault(layers.length), id };
@@ -197,7 +201,8 @@ async function restoreSnapshot(
     if (restored) layers.push(restored);
   }
   if (!layers.some(layerExpectsPixels)) return undefined;
-  const { background = LayerInfo.createBackground(), selectedLayerId = layers.at(-1)!.id } = snapshot ?? {};
+  const { background = LayerInfo.createBackground(), selectedLayerId = layers.at(-1)!.id } =
+    snapshot ?? readable ?? {};
   return {
     layers: { background, layers, selectedLayerId },
     notice: snapshot

@@ -102,6 +102,12 @@ describe('a damaged canvas opens with everything that can be restored', () => {
       '作品数据已损坏，已恢复到最近的备份',
     ],
     [
+      'an entry of the list, without a backup',
+      async () => (await dropBackups(), await changeRecords(([, blue]) => ['broken', blue])),
+      ['蓝 blue 3', '图层 2 red 1'],
+      '图层数据已损坏，已用图层文件恢复画面，它们的顺序可能有变化',
+    ],
+    [
       'two layers with one id',
       () => changeRecords(([red, blue]) => [red, { ...blue, id: red!.id }]),
       whole,
