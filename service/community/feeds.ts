@@ -14,6 +14,9 @@ const seenLimits = { works: 200, time: 7 * day };
 /** For how long after publishing the latest feed highlights the author's own work. */
 const highlightTime = 5 * minute;
 
+/** Others don't see further ones in the latest feed, so that nobody fills it alone. */
+const maxLatestPerDay = 10;
+
 const tagQuery = v.object({
   tagId: v.optional(v.pipe(v.string(), v.toNumber(), v.integer())),
   sort: v.optional(v.picklist(['0', '1'])),
@@ -99,6 +102,7 @@ export const feeds: Family = (service, { guests, members }) => {
           `select * from (
              select fresh, id, ${workBytes} from works
              where is_open = 1 and (fresh, id) < (?2, ?3) and user_id not in ${hiddenPeople}
+               and (crowd < ${maxLatestPerDay} or user_id = ?1)
              order by fresh desc limit ?4)
            union all select * from (
              select fresh, id, ${workBytes} from works

@@ -29,6 +29,16 @@ test('lists show what several people like, not who comments and publishes most',
   expect((await guest().get(`/works/${noisy}?view=false`)).work).toMatchObject({ commentCount: 30 });
 });
 
+test('nobody fills the latest feed alone, but everybody finds their own works there', async () => {
+  const [busy] = await join(1);
+  const works = [];
+  for (let count = 0; count < 12; count += 1) works.unshift(await busy.publish());
+  const seenBy = async (who: typeof busy) =>
+    (await who.ids('/works/latest-feed?limit=50')).filter((id) => works.includes(id));
+  expect(await seenBy(guest())).toEqual(works.slice(2));
+  expect(await seenBy(busy)).toEqual(works);
+});
+
 test('an account can publish 100 works and write 1,000 comments a day', async () => {
   const [member, other] = await join(2);
   const workId = await member.publish({ requestId: 'first' });
