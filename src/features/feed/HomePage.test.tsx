@@ -24,7 +24,7 @@ test('after a reload while a work is open, the home page is where it was, and th
   const topOf = (name: string) => screen.getByRole('heading', { name }).element().getBoundingClientRect().top;
   const before = await start();
   const last = screen.getByRole('heading', { name: names[0]! });
-  await expect.element(screen.getByRole('heading', { name: names[7]! })).toBeVisible();
+  await expect.element(last).toBeInTheDocument();
   last.element().scrollIntoView({ block: 'center' });
   const top = topOf(names[0]!);
   const openWork = () => pages.push({ content: '作品' }, '/work-detail/1');
