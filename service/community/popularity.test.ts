@@ -31,7 +31,7 @@ test('lists show what several people like, not who comments and publishes most',
 
 test('nobody fills the latest feed alone, but everybody finds their own works there', async () => {
   const [busy] = await join(1);
-  const works = [];
+  const works: number[] = [];
   for (let count = 0; count < 12; count += 1) works.unshift(await busy.publish());
   const seenBy = async (who: typeof busy) =>
     (await who.ids('/works/latest-feed?limit=50')).filter((id) => works.includes(id));
