@@ -64,18 +64,20 @@ export class FilmEncoder {
 function toYuv(rgba: Uint8Array, width: number, height: number): Uint8Array<ArrayBuffer> {
   const size = width * height;
   const yuv = new Uint8Array(size * 1.5);
+  /** One number per pixel, since reading single bytes takes twice as long: 0xAABBGGRR. */
+  const words = new Uint32Array(rgba.buffer, rgba.byteOffset, size);
   for (let i = 0; i < size; i += 1) {
-    yuv[i] = 16.5 + 0.18259 * rgba[i * 4]! + 0.61423 * rgba[i * 4 + 1]! + 0.06201 * rgba[i * 4 + 2]!;
+    const word = words[i]!;
+    yuv[i] = 16.5 + 0.18259 * (word & 255) + 0.61423 * ((word >>> 8) & 255) + 0.06201 * ((word >>> 16) & 255);
   }
   let at = size;
   for (let y = 0; y < height; y += 2) {
-    for (let x = 0; x < width; x += 2) {
-      const first = (y * width + x) * 4;
-      const mean = (channel: number) => {
-        const [above, below] = [first + channel, first + channel + width * 4];
-        return (rgba[above]! + rgba[above + 4]! + rgba[below]! + rgba[below + 4]!) / 4;
-      };
-      const [red, green, blue] = [mean(0), mean(1), mean(2)];
+    for (let i = y * width; i < (y + 1) * width; i += 2) {
+      const [a, b, c, d] = [words[i]!, words[i + 1]!, words[i + width]!, words[i + width + 1]!];
+      // Red and blue are far enough apart to be added at once.
+      const redBlue = (a & 0xff00ff) + (b & 0xff00ff) + (c & 0xff00ff) + (d & 0xff00ff);
+      const [red, blue] = [(redBlue & 0xffff) / 4, (redBlue >>> 16) / 4];
+      const green = ((a & 0xff00) + (b & 0xff00) + (c & 0xff00) + (d & 0xff00)) / 1024;
       yuv[at] = 128.5 - 0.10064 * red - 0.33857 * green + 0.43922 * blue;
       yuv[at + size / 4] = 128.5 + 0.43922 * red - 0.39894 * green - 0.04027 * blue;
       at += 1;
