@@ -217,6 +217,8 @@ class CommentListController extends PagedListController<CommentItem> {
         if (!isUnanswered(error) && !(await checkIsCutOff())) throw error;
         this.#edit(draft, { status: 'waiting' });
         await whenReachable();
+        const shown = isWanted() && findComment(this.state.items, draft);
+        if (shown && (await unsent.isWithdrawnInOtherTab(draft.id))) await this.delete(shown);
         if (!isWanted()) throw error;
       }
     }

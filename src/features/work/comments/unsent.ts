@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import { isLocalFile, readFile } from '../../../core/files.ts';
+import { asJsonMap } from '../../../core/json.ts';
 import { Problem } from '../../../core/problem.ts';
 import { StorageBox } from '../../../core/storage.ts';
 import { dataOf, isLostFile, isNotFound, loadUntilAnswered } from '../../../data/repository.ts';
@@ -120,6 +121,11 @@ export class UnsentComments {
     const key = this.#keyOf(id);
     await box.put(key, { ...comment, images: [], state: 'withdrawn' }).catch(() => undefined);
     await this.#tellWithdrawn(key, comment.requestId);
+  }
+
+  async isWithdrawnInOtherTab(id: number): Promise<boolean> {
+    const stored = asJsonMap(await box.get(this.#keyOf(id)).catch(() => undefined));
+    return stored?.state === 'withdrawn';
   }
 
   /** Tells the service what earlier sessions couldn't, also for other works. Resolves to whether there was anything. */
