@@ -44,7 +44,7 @@ export function findFillArea(
   // On paint, only this layer counts.
   const isPaint = !seesAll && alphaAt(surface, Math.floor(x), Math.floor(y)) === 255;
   const drawn = layers.map((other) => (isPaint || other === layer ? other : withoutPaper(other)));
-  const { x: left, y: top } = besideLines(drawn, layer, { x: Math.floor(x), y: Math.floor(y) });
+  const { x: left, y: top } = besideLines(drawn, layer, { x: Math.floor(x), y: Math.floor(y) }, seesAll);
   const place = top * doc.width + left;
   if (!seesAll && surface.words[place]! >>> 24 > 0) {
     return { area: findArea(surface, left, top, tolerance), edges: edgesOf(place, surface, surface) };
@@ -86,16 +86,17 @@ const edgesOf = (place: number, seen: Surface, backdrop: Surface): Edges => ({
 const isSeen = ({ isHidden, surface }: Layer) => !isHidden && surface.bounds() !== undefined;
 
 /** People often hit the lines of other layers in narrow places. The colour is for the nearest area beside them. */
-function besideLines(layers: readonly Layer[], own: Layer, { x, y }: Point): Point {
+function besideLines(layers: readonly Layer[], own: Layer, { x, y }: Point, seesAll: boolean): Point {
   const { surface } = own;
   if (alphaAt(surface, x, y) === 255) return { x, y };
   const widest = Math.max(8, Math.max(surface.width, surface.height) / 100);
   const isFree = (line: Layer, atX: number, atY: number) => alphaAt(line.surface, atX, atY) === 0;
   const isThin = (layer: Layer) =>
     !isFree(layer, x, y) && isThinAt(x, y, widest, (atX, atY) => isFree(layer, atX, atY));
-  // Beside painted areas, a thin part such as a strap isn't a line, unless it is as dark as ink.
+  // A fill that sees all layers can also fill a thin part of a painting, such as a strap. Lines are darker, or on a layer
+  // without areas.
   const isLine = (layer: Layer) =>
-    isThin(layer) && (darknessAt(layer.surface, x, y) >= 200 || linesOf(layer) !== undefined);
+    isThin(layer) && (!seesAll || darknessAt(layer.surface, x, y) >= 200 || linesOf(layer) !== undefined);
   const lines = layers.filter((layer) => layer !== own && isSeen(layer) && isLine(layer));
   const around =
     lines.length === 0
