@@ -352,6 +352,17 @@ describe.each(places)('on the page of %s,', (place) => {
     await leave();
   });
 
+  test('white paint that corrects a drawing brings no hint', async () => {
+    await paint();
+    await touch('touchStart', [at(60, 60)]);
+    await new Promise((next) => setTimeout(next, 700));
+    await touch('touchEnd');
+    await swipe(at(150, 150), at(150, 330));
+    await new Promise((next) => setTimeout(next, 500));
+    expect(page.getByText('请换一种颜色').query()).toBeNull();
+    await leave();
+  });
+
   test('a colour that is dropped on the canvas fills the selection', async () => {
     await engine.tools.selection.selectRectangle({ left: 100, top: 100, width: 100, height: 100 }, 'replace');
     // Waits until the button has stopped moving.

@@ -1,13 +1,13 @@
 import { showOverlayToast } from '../../ui/notices.tsx';
 
 const pauseMs = 2000;
-let lastTime = -Infinity;
+let last = { text: '', time: -Infinity };
 
 /** Says why a stroke leaves no trace. Quick strokes don't repeat the hint. */
 export function showStrokeHint(text: string): void {
   const now = performance.now();
-  if (now < lastTime + pauseMs) return;
-  lastTime = now;
+  if (text === last.text && now < last.time + pauseMs) return;
+  last = { text, time: now };
   showOverlayToast(text);
 }
 

@@ -13,8 +13,10 @@ import type { BrushOrEraser } from '../../../brush/model/tool.ts';
 import { BrushControlDrawer } from '../../../brush/panel/BrushControlDrawer.tsx';
 import { BrushPanel } from '../../../brush/panel/BrushPanel.tsx';
 import { isBuiltIn } from '../../../brush/store/builtIn.ts';
+import type { Argb } from '../../../core/color.ts';
 import type { BrushCatalogAction } from '../../../core/host/drawingPage/brushes.ts';
-import { boxAround, intersect, type Point, type Rect } from '../../../core/pixels/geometry.ts';
+import { boxAround, intersect, type Rect } from '../../../core/pixels/geometry.ts';
+import { isEqual } from '../../../core/isEqual.ts';
 import { container } from '../../../core/state.ts';
 import { showChoices, type Choice } from '../../../ui/ChoiceSheet.tsx';
 import { showConfirmDialog, type ConfirmOptions } from '../../../ui/dialogs.tsx';
@@ -46,7 +48,9 @@ function select(drawing: Drawing, kind: BrushOrEraser): void {
  */
 function useHintForInvisible(drawing: Drawing): void {
   useEffect(() => {
-    let end = { x: 0, y: 0 };
+    let leftNoTrace = async () => false;
+    /** Who has drawn in the colour of the paper knows it, from the stroke or from the hint. */
+    let knownColor: Argb | undefined;
     let selected: Promise<Rect | undefined> | undefined;
     /** Asks only once, since the answer can be as large as the document. */
     const findSelected = async () => {
@@ -58,32 +62,43 @@ function useHintForInvisible(drawing: Drawing): void {
       });
       return selected;
     };
-    const lift = ({ clientX: x, clientY: y }: PointerEvent) => {
-      end = { x, y };
+    // White paint can also correct a drawing, so only a look before and after a stroke tells whether it can be seen.
+    const press = ({ clientX: x, clientY: y }: PointerEvent) => {
+      leftNoTrace = async () => false;
+      const { tool, color } = container.read(drawing.brushes);
+      const { background } = container.read(drawing.layers);
+      if (color !== knownColor) knownColor = undefined;
+      if (tool === 'eraser' || background.isHidden || color !== background.color || knownColor) return;
+      const look = () => drawing.engine.tools.view.look({ x, y }, 100);
+      const before = look().catch(() => undefined);
+      leftNoTrace = async () => {
+        knownColor = color;
+        return isEqual(await before, await look());
+      };
     };
-    addEventListener('pointerup', lift, { capture: true });
+    // Before the engine learns of the stroke.
+    addEventListener('pointerdown', press, { capture: true });
     const stop = drawing.engine.onEvent(({ type, data }) => {
       if (type === 'selectionChanged') selected = undefined;
       if (type !== 'strokeEnded' || data.source !== undefined) return;
       // The engine may be restarting.
-      const reason = whyInvisible(drawing, end, findSelected).catch(() => undefined);
+      const reason = whyInvisible(drawing, findSelected, leftNoTrace).catch(() => undefined);
       void reason.then((text) => text && showStrokeHint(text));
     });
     return () => {
-      removeEventListener('pointerup', lift, { capture: true });
+      removeEventListener('pointerdown', press, { capture: true });
       stop();
     };
   }, [drawing]);
 }
 
-/** `end` is where the stroke ended on the screen. */
 async function whyInvisible(
   drawing: Drawing,
-  end: Point,
   findSelected: () => Promise<Rect | undefined>,
+  leftNoTrace: () => Promise<boolean>,
 ): Promise<string | undefined> {
-  const { tool, color, ...both } = container.read(drawing.brushes);
-  const { opacity, currentSize } = completeBrush(readBrush(both[tool].properties));
+  const { tool, ...both } = container.read(drawing.brushes);
+  const { opacity } = completeBrush(readBrush(both[tool].properties));
   if (Math.round(opacity * 100) === 0)
     return `${tool === 'brush' ? '画笔' : '橡皮擦'}的不透明度为 0%，请先调高`;
   const viewport = container.read(drawing.viewport)!;
@@ -95,12 +110,7 @@ async function whyInvisible(
     const isInView = intersect(shown, { left: 0, top: 0, width: innerWidth, height: innerHeight });
     return isInView ? undefined : '选区在画面之外，请先取消选区';
   }
-  const { background } = container.read(drawing.layers);
-  if (tool === 'eraser' || background.isHidden || color !== background.color) return undefined;
-  // Around white paint on a picture, there are other colours.
-  const reach = Math.min(100, Math.ceil((currentSize * viewport.scale) / 2) + 4);
-  const [first, ...others] = new Uint32Array((await drawing.engine.tools.view.look(end, reach)).data.buffer);
-  return others.every((pixel) => pixel === first) ? '画笔和画纸颜色相同，请换一种颜色' : undefined;
+  return (await leftNoTrace()) ? '画笔和画纸颜色相同，请换一种颜色' : undefined;
 }
 
 function Buttons() {
