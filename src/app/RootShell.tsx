@@ -157,8 +157,11 @@ export function RootShell() {
   if (isSignedIn && !opened.includes(routeTab)) setOpened([...opened, routeTab]);
   const [inner] = useState(() => page.nest());
   useEffect(() => {
-    if (!isSignedIn) return;
+    if (!isSignedIn || userId === undefined) return;
     void askAboutPendingDeletion();
+    import('../features/work/comments/unsent.ts')
+      .then(({ finishWithdrawalsOf }) => finishWithdrawalsOf(userId))
+      .catch(skipUntilNextStart);
     import('../features/publish/unfinished.tsx')
       .then(({ offerGhostDraftRecovery }) => offerGhostDraftRecovery())
       .catch(skipUntilNextStart);

@@ -166,3 +166,6 @@ export class UnsentComments {
     return images.map((image) => this.#uploaded.get(image) ?? image);
   }
 }
+
+/** Finishes what earlier sessions couldn't, whether or not the user opens a work. */
+export const finishWithdrawalsOf = (userId: number) => new UnsentComments(userId, 0).finishWithdrawals();
