@@ -41,10 +41,11 @@ export function findFillArea(
 ): FillArea {
   const { surface } = layer;
   const { background, layers } = doc.stack;
+  const start = { x: Math.floor(x), y: Math.floor(y) };
   // On paint, only this layer counts.
-  const isPaint = !seesAll && alphaAt(surface, Math.floor(x), Math.floor(y)) === 255;
+  const isPaint = !seesAll && alphaAt(surface, start.x, start.y) === 255;
   const drawn = layers.map((other) => (isPaint || other === layer ? other : withoutPaper(other)));
-  const { x: left, y: top } = besideLines(drawn, layer, { x: Math.floor(x), y: Math.floor(y) }, seesAll);
+  const { x: left, y: top } = besideLines(drawn, layer, start, seesAll, doc.activeSelection);
   const place = top * doc.width + left;
   if (!seesAll && surface.words[place]! >>> 24 > 0) {
     return { area: findArea(surface, left, top, tolerance), edges: edgesOf(place, surface, surface) };
@@ -86,7 +87,13 @@ const edgesOf = (place: number, seen: Surface, backdrop: Surface): Edges => ({
 const isSeen = ({ isHidden, surface }: Layer) => !isHidden && surface.bounds() !== undefined;
 
 /** People often hit the lines of other layers in narrow places. The colour is for the nearest area beside them. */
-function besideLines(layers: readonly Layer[], own: Layer, { x, y }: Point, seesAll: boolean): Point {
+function besideLines(
+  layers: readonly Layer[],
+  own: Layer,
+  { x, y }: Point,
+  seesAll: boolean,
+  selection: Selection | undefined,
+): Point {
   const { surface } = own;
   if (alphaAt(surface, x, y) === 255) return { x, y };
   const widest = Math.max(8, Math.max(surface.width, surface.height) / 100);
@@ -114,6 +121,7 @@ function besideLines(layers: readonly Layer[], own: Layer, { x, y }: Point, sees
         x: clamp(Math.round(x + dx * far), 0, surface.width - 1),
         y: clamp(Math.round(y + dy * far), 0, surface.height - 1),
       };
+      if (selection?.values[beside.y * surface.width + beside.x] === 0) continue;
       const isOpen = (distance: number) =>
         lines.every((line) => isFree(line, beside.x + dx * distance, beside.y + dy * distance));
       // A single free pixel is only the grain of a pencil.
