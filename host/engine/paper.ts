@@ -121,8 +121,31 @@ class Paper {
         for (let i = row + left; i < end; i += 1) found[i] = this.#strengthOf(words[i]!, cell) << 24;
       }
     }
+    this.#outline(found);
     lines.touch(area);
     return lines;
+  }
+
+  /** The end of the paper is a line, too, unless the document ends there. Otherwise colours would run around the photo. */
+  #outline(found: Uint32Array): void {
+    const { width, height, words } = this.#surface;
+    const { left, top, ...area } = this.#area;
+    const first = top * width + left;
+    const last = first + (area.height - 1) * width + area.width - 1;
+    const markEnd = (from: number, step: number) => {
+      let i = from;
+      while (i >= first && i <= last && words[i]! >>> 24 < 255) i += step;
+      const [at, end] = Math.abs(step) === 1 ? [i % width, width - 1] : [Math.floor(i / width), height - 1];
+      if (at > 0 && at < end) found[i] = 0xff_00_00_00;
+    };
+    for (let y = 0; y < area.height; y += 1) {
+      markEnd(first + y * width, 1);
+      markEnd(last - y * width, -1);
+    }
+    for (let x = 0; x < area.width; x += 1) {
+      markEnd(first + x, width);
+      markEnd(last - x, -width);
+    }
   }
 }
 

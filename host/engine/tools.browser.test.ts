@@ -492,8 +492,9 @@ function photographedLines(...centers: readonly number[]): Uint8Array<ArrayBuffe
   for (let i = 0; i < data.length; i += 4) {
     const x = (i / 4) % documentSize.width;
     const isTable = i < 12 * documentSize.width * 4;
+    const isOutside = x > 190 || i > 90 * documentSize.width * 4;
     const light = isTable ? 0.3 : (1 - data[i + 3]! / 255) * (1 - x / 400);
-    data.set(x > 190 ? [0, 0, 0, 0] : [240 * light, 225 * light, 190 * light, 255], i);
+    data.set(isOutside ? [0, 0, 0, 0] : [240 * light, 225 * light, 190 * light, 255], i);
   }
   return writePng({ ...documentSize, data });
 }
