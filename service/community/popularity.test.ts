@@ -37,6 +37,14 @@ test('nobody fills the latest feed alone, but everybody finds their own works th
     (await who.ids('/works/latest-feed?limit=50')).filter((id) => works.includes(id));
   expect(await seenBy(guest())).toEqual(works.slice(2));
   expect(await seenBy(busy)).toEqual(works);
+
+  // Nor with works that were private at first.
+  const [sly] = await join(1);
+  const hidden: number[] = [];
+  for (let count = 0; count < 12; count += 1) hidden.push(await sly.publish({ visibility: 2 }));
+  for (const id of hidden.toReversed()) await sly.put(`/works/${id}`, await sly.work());
+  const latest = await guest().ids('/works/latest-feed?limit=50');
+  expect(latest.filter((id) => hidden.includes(id))).toHaveLength(10);
 });
 
 test('an account can publish 100 works and write 1,000 comments a day', async () => {

@@ -129,9 +129,13 @@ export const works: Family = (service, { members, guests }) => {
   ) => {
     // First, since a tag counts as public as soon as this work is.
     const tagIds = chosenTags(store, workId, work.tags ?? [], work.visibility === 1);
+    // Works that become public later are crowded, too, in whatever order their author opens them.
     store.run(
       `update works set title = ?, intro = ?, cover = ?, cover_width = ?, cover_height = ?, visibility = ?,
-         audit_status = 1, audit_reason = null, updated_at = ?, statement = ?, blocks = ? where id = ?`,
+         audit_status = 1, audit_reason = null, updated_at = ?, statement = ?, blocks = ?,
+         crowd = iif(is_open, crowd, (select count(*) from works as others where user_id = works.user_id
+           and is_open = 1 and fresh between works.fresh - 86400000000 and works.fresh + 86400000000))
+       where id = ?`,
       work.title,
       work.summary,
       cover.objectKey,
