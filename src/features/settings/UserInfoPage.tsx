@@ -69,18 +69,21 @@ export function UserInfoPage() {
   const nickname = fields.nickname[0].trim();
   const bio = fields.bio[0].trim();
   const zenvaId = fields.zenvaId[0].trim();
+  /** A text that the service has already isn't a change: only its answer was lost. */
+  const isChanged = (name: keyof ProfileTexts) =>
+    ![initial, textsOf(user)].some((texts) => texts[name].trim() === fields[name][0].trim());
   const hasChanges =
-    avatarPath !== undefined ||
-    nickname !== initial.nickname.trim() ||
-    bio !== initial.bio.trim() ||
-    zenvaId !== initial.zenvaId;
+    avatarPath !== undefined || isChanged('nickname') || isChanged('bio') || isChanged('zenvaId');
 
   const forget = () => {
     avatar.forget();
     for (const [, , forgetText] of Object.values(fields)) forgetText();
   };
   useLeaveGuard(async () => {
-    if (!hasChanges) return true;
+    if (!hasChanges) {
+      forget();
+      return true;
+    }
     const leaves = await showConfirmDialog({
       title: '放弃修改？',
       content: '当前资料尚未保存，退出后本次修改将不会保留。',
