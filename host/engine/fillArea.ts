@@ -45,13 +45,16 @@ export function findFillArea(
   // On paint, only this layer counts.
   const isPaint = !seesAll && alphaAt(surface, start.x, start.y) === 255;
   const drawn = layers.map((other) => (isPaint || other === layer ? other : withoutPaper(other)));
-  const { x: left, y: top } = besideLines(drawn, layer, start, seesAll, doc.activeSelection);
+  let inked = isPaint ? layers : withoutSketches(drawn, layer, start.x, start.y);
+  // Beside the lines of an inked sketch may be ink.
+  const drawings = drawn.filter((_, i) => !inked[i]!.isHidden);
+  const { x: left, y: top } = besideLines(drawings, layer, start, seesAll, doc.activeSelection);
   const place = top * doc.width + left;
   if (!seesAll && surface.words[place]! >>> 24 > 0) {
     return { area: findArea(surface, left, top, tolerance), edges: edgesOf(place, surface, surface) };
   }
 
-  const inked = withoutSketches(drawn, layer, left, top);
+  if (left !== start.x || top !== start.y) inked = withoutSketches(drawn, layer, left, top);
   // Faint lines stop the colour like others, but its edges should look as faint.
   const asShown = (other: Layer) => {
     const { opacity } = layers.find(({ id }) => id === other.id)!;
