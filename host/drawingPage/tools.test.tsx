@@ -334,32 +334,19 @@ describe.each(places)('on the page of %s,', (place) => {
     ]);
   });
 
-  test('strokes that nobody can see say why', async () => {
-    const hintAfterStroke = (text: string) =>
-      expect.poll(async () => {
-        await swipe(at(120, 200), at(180, 200));
-        return page.getByText(text).query();
-      });
+  test('people are told why they can’t see their strokes', async () => {
     await engine.tools.selection.selectRectangle({ left: 0, top: 0, width: 20, height: 20 }, 'replace');
-    engine.tell('view', 'move', { x: 200, y: 400 }, { x: 200, y: 400 }, 5, 0);
-    await hintAfterStroke('请先取消选区').not.toBeNull();
+    const hintAfterStroke = async () => {
+      await swipe(at(120, 200), at(180, 200));
+      return page.getByText('请先取消选区').query();
+    };
+    await expect.poll(hintAfterStroke).not.toBeNull();
     await engine.tools.selection.clear();
     // A finger that rests on the paper picks its colour.
     await touch('touchStart', [at(60, 60)]);
     await new Promise((next) => setTimeout(next, 700));
     await touch('touchEnd');
-    await hintAfterStroke('请换一种颜色').not.toBeNull();
-    await leave();
-  });
-
-  test('white paint that corrects a drawing brings no hint', async () => {
-    await paint();
-    await touch('touchStart', [at(60, 60)]);
-    await new Promise((next) => setTimeout(next, 700));
-    await touch('touchEnd');
-    await swipe(at(150, 150), at(150, 330));
-    await new Promise((next) => setTimeout(next, 500));
-    expect(page.getByText('请换一种颜色').query()).toBeNull();
+    await expect.element(page.getByText('画笔已变为画纸的颜色')).toBeVisible();
     await leave();
   });
 

@@ -9,7 +9,7 @@ import { forecast, recent } from './forecast.ts';
 import { intersect, unite, type Rect } from '../../src/core/pixels/geometry.ts';
 import { Reference, type ReferenceField } from './referenceField.ts';
 import type { Layer } from '../../src/core/pixels/stack.ts';
-import type { Selection } from './selection.ts';
+import { selectionBounds, type Selection } from './selection.ts';
 import { Region, Surface } from '../../src/core/pixels/surface.ts';
 
 export interface Pen {
@@ -196,13 +196,16 @@ export class Strokes {
     this.#follow(running);
     this.#lay(running, running.stroke.end());
     const field = (running.field ??= this.#fieldOf(running, running.recent, true));
-    const { doc, layer, touched } = running;
+    const { doc, layer, touched, selection } = running;
     if (field && running.drawn) this.#layAgain(running, field.finish(running.drawn));
     const { surface, id } = layer;
     const patches = touched.take().map((rect): Patch => ({ surface, rect, pixels: this.#before!.cut(rect) }));
     this.#finish();
     doc.commit(doc.artwork.painted(patches), false);
     doc.emit({ type: 'strokeEnded', data: { layerId: id } });
+    const selected = patches.length === 0 && selection && selectionBounds(selection);
+    if (selected && running.drawn && !intersect(selected, running.drawn))
+      doc.emit({ type: 'layerEditBlocked', data: { reason: 'unselected', layerId: id } });
   }
 
   cancel(): void {

@@ -89,7 +89,10 @@ const schemas: {
     b: maybe(v.number()),
     isHidden: maybe(v.boolean()),
   }),
-  layerEditBlocked: v.object({ ...layerId, reason: v.nullish(v.picklist(['locked', 'hidden']), 'locked') }),
+  layerEditBlocked: v.object({
+    ...layerId,
+    reason: v.nullish(v.picklist(['locked', 'hidden', 'unselected']), 'locked'),
+  }),
   brushPreviewReady: v.object({
     brushId: maybe(v.union([v.string(), v.number()])),
     previewPNG: v.pipe(v.optional(v.unknown(), null), v.transform(toByteList)),

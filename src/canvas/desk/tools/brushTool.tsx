@@ -13,10 +13,7 @@ import type { BrushOrEraser } from '../../../brush/model/tool.ts';
 import { BrushControlDrawer } from '../../../brush/panel/BrushControlDrawer.tsx';
 import { BrushPanel } from '../../../brush/panel/BrushPanel.tsx';
 import { isBuiltIn } from '../../../brush/store/builtIn.ts';
-import type { Argb } from '../../../core/color.ts';
 import type { BrushCatalogAction } from '../../../core/host/drawingPage/brushes.ts';
-import { boxAround, intersect, type Rect } from '../../../core/pixels/geometry.ts';
-import { isEqual } from '../../../core/isEqual.ts';
 import { container } from '../../../core/state.ts';
 import { showChoices, type Choice } from '../../../ui/ChoiceSheet.tsx';
 import { showConfirmDialog, type ConfirmOptions } from '../../../ui/dialogs.tsx';
@@ -28,7 +25,6 @@ import { showStrokeHint } from '../strokeHint.ts';
 import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
 import { editBrush } from './brushEditing.tsx';
 import styles from './BrushTool.module.css';
-import { selectionOf } from './selection.ts';
 import { useBrushTip } from './useBrushTip.ts';
 
 /** Brush and eraser. Tapping the selected one opens its panel. */
@@ -42,75 +38,19 @@ function select(drawing: Drawing, kind: BrushOrEraser): void {
   container.controller(drawing.brushes).chooseTool(kind);
 }
 
-/**
- * Tells people why they can't see their strokes. Most causes are accidents: who misses 撤销 may set the opacity to 0 %,
- * and a finger that rests on the paper picks its colour.
- */
-function useHintForInvisible(drawing: Drawing): void {
-  useEffect(() => {
-    let leftNoTrace = async () => false;
-    /** Who has drawn in the colour of the paper knows it, from the stroke or from the hint. */
-    let knownColor: Argb | undefined;
-    let selected: Promise<Rect | undefined> | undefined;
-    /** Asks only once, since the answer can be as large as the document. */
-    const findSelected = async () => {
-      if (!container.read(selectionOf(drawing)).hasSelection) return undefined;
-      selected ??= drawing.engine.tools.selection.read().then((region) => {
-        if (!region) return undefined;
-        const { left, top, width, height } = region;
-        return { left, top, width, height };
-      });
-      return selected;
-    };
-    // White paint can also correct a drawing, so only a look before and after a stroke tells whether it can be seen.
-    const press = ({ clientX: x, clientY: y }: PointerEvent) => {
-      leftNoTrace = async () => false;
-      const { tool, color } = container.read(drawing.brushes);
-      const { background } = container.read(drawing.layers);
-      if (color !== knownColor) knownColor = undefined;
-      if (tool === 'eraser' || background.isHidden || color !== background.color || knownColor) return;
-      const look = () => drawing.engine.tools.view.look({ x, y }, 100);
-      const before = look().catch(() => undefined);
-      leftNoTrace = async () => {
-        knownColor = color;
-        return isEqual(await before, await look());
-      };
-    };
-    // Before the engine learns of the stroke.
-    addEventListener('pointerdown', press, { capture: true });
-    const stop = drawing.engine.onEvent(({ type, data }) => {
-      if (type === 'selectionChanged') selected = undefined;
-      if (type !== 'strokeEnded' || data.source !== undefined) return;
-      // The engine may be restarting.
-      const reason = whyInvisible(drawing, findSelected, leftNoTrace).catch(() => undefined);
-      void reason.then((text) => text && showStrokeHint(text));
-    });
-    return () => {
-      removeEventListener('pointerdown', press, { capture: true });
-      stop();
-    };
-  }, [drawing]);
-}
-
-async function whyInvisible(
-  drawing: Drawing,
-  findSelected: () => Promise<Rect | undefined>,
-  leftNoTrace: () => Promise<boolean>,
-): Promise<string | undefined> {
-  const { tool, ...both } = container.read(drawing.brushes);
-  const { opacity } = completeBrush(readBrush(both[tool].properties));
-  if (Math.round(opacity * 100) === 0)
-    return `${tool === 'brush' ? '画笔' : '橡皮擦'}的不透明度为 0%，请先调高`;
-  const viewport = container.read(drawing.viewport)!;
-  const selected = await findSelected();
-  if (selected) {
-    const { left, top, width, height } = selected;
-    const corners = [left, left + width].flatMap((x) => [top, top + height].map((y) => ({ x, y })));
-    const shown = boxAround(corners.map((corner) => viewport.toScreen(corner)));
-    const isInView = intersect(shown, { left: 0, top: 0, width: innerWidth, height: innerHeight });
-    return isInView ? undefined : '选区在画面之外，请先取消选区';
-  }
-  return (await leftNoTrace()) ? '画笔和画纸颜色相同，请换一种颜色' : undefined;
+/** At 0 %, a brush paints nothing. People set that by accident when they miss 撤销. */
+function useHintForInvisible({ engine, brushes }: Drawing): void {
+  useEffect(
+    () =>
+      engine.onEvent(({ type, data }) => {
+        if (type !== 'strokeStarted' || data.source !== undefined) return;
+        const { tool, ...both } = container.read(brushes);
+        const { opacity } = completeBrush(readBrush(both[tool].properties));
+        if (Math.round(opacity * 100) > 0) return;
+        showStrokeHint(`${tool === 'brush' ? '画笔' : '橡皮擦'}的不透明度为 0%，请先调高`);
+      }),
+    [engine, brushes],
+  );
 }
 
 function Buttons() {

@@ -4,6 +4,7 @@ import { colorFromRgb, type Argb } from '../../../core/color.ts';
 import type { Pixels } from '../../../core/pixels/geometry.ts';
 import { container } from '../../../core/state.ts';
 import { useValue } from '../../../ui/hooks.ts';
+import { showOverlayToast } from '../../../ui/notices.tsx';
 import { useShortcuts } from '../shortcuts.ts';
 import { useDrawing, type DeskTool } from '../tool.ts';
 import styles from './Eyedropper.module.css';
@@ -61,7 +62,13 @@ function Overlay() {
   const end = async (isCancelled = false) => {
     const last = looking.current;
     const found = await last;
-    if (found !== undefined && !isCancelled) container.controller(drawing.brushes).setColor(found);
+    if (found !== undefined && !isCancelled) {
+      container.controller(drawing.brushes).setColor(found);
+      const { background } = container.read(drawing.layers);
+      // A finger may rest on the paper by accident. Later strokes would seem to leave no trace.
+      const isPaper = !background.isHidden && found === background.color;
+      if (!isOn && isPaper && found !== color) showOverlayToast('画笔已变为画纸的颜色');
+    }
     // The next touch may have begun already.
     if (looking.current !== last) return;
     close();

@@ -9,6 +9,12 @@ import { useDrawing, type DeskTool, type PanelFrame } from '../tool.ts';
 import { LayerThumbnail } from './LayerThumbnail.tsx';
 import { endTransform } from './transform.ts';
 
+const reasons = {
+  locked: '当前图层已锁定，无法编辑',
+  hidden: '当前图层为隐藏状态，无法编辑',
+  unselected: '选区之外无法编辑，请先取消选区',
+} as const;
+
 export const layerTool: DeskTool = { name: 'layers', Button, Panel };
 
 function Button() {
@@ -18,9 +24,7 @@ function Button() {
     () =>
       engine.onEvent(({ type, data }) => {
         if (type !== 'layerEditBlocked') return;
-        showStrokeHint(
-          data.reason === 'locked' ? '当前图层已锁定，无法编辑' : '当前图层为隐藏状态，无法编辑',
-        );
+        showStrokeHint(reasons[data.reason]);
       }),
     [engine],
   );

@@ -96,8 +96,8 @@ export interface EngineNoticeData {
     readonly b?: number | undefined;
     readonly isHidden?: boolean | undefined;
   };
-  /** The user tried to draw on a locked or hidden layer. */
-  layerEditBlocked: Layer & { readonly reason: 'locked' | 'hidden' };
+  /** The user tried to draw on a locked or hidden layer, or outside of the selection. */
+  layerEditBlocked: Layer & { readonly reason: 'locked' | 'hidden' | 'unselected' };
 
   /** The sample stroke of `observeBrushPreview`. */
   brushPreviewReady: {
