@@ -59,10 +59,9 @@ export function useDocumentPlace(
       const shown = container.read(drawing.viewport);
       return shown !== undefined && isInPlace(shown, { width, height }, wanted);
     };
-    const isZoomed = (wanted: DocumentPlace) => {
-      const { scale = 0 } = container.read(drawing.viewport) ?? {};
-      return Math.abs(scale * width - wanted.width) >= 2;
-    };
+    // Two fingers that only move the document also change its size a little.
+    const isZoomed = (wanted: DocumentPlace) =>
+      (container.read(drawing.viewport)?.scale ?? 0) * width > 1.2 * wanted.width;
     const before = asked.current;
     // A document that the user has moved stays there. When the device is rotated, only one that was zoomed does. If it
     // never reached its last place, such as when several panels open at once, the user can't have moved it.
