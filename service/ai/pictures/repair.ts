@@ -19,14 +19,17 @@ export function repair(picture: Picture, mask: Uint8Array, strength: number): Pi
   for (const [index, { picture: level, hole }] of levels.entries()) {
     const places = placesIn(hole);
     if (places.length === 0) continue;
-    if (!sources) fillFromEdge(level, hole);
+    const isFirst = !sources;
+    if (isFirst) fillFromEdge(level, hole);
     sources = startFrom(sources, last, level, hole, places);
     last = level;
     // The finest level takes most of the time, and only needs to refine what the one before has found.
     const isFinest = index === levels.length - 1 && levels.length > 3;
+    // What the first level copies stays. With a short search, that may be an eye on a plain surface.
+    const rounds = isFirst ? 30 : isFinest ? 1 : 2;
     for (let round = 0; round < (isFinest ? 1 : 4); round += 1) {
-      if (round > 0 || index > 0) vote(level, hole, sources, places, isFinest);
-      search(level, hole, sources, places, isFinest ? 1 : 2);
+      if (round > 0 || !isFirst) vote(level, hole, sources, places, isFinest);
+      search(level, hole, sources, places, rounds);
     }
     vote(level, hole, sources, places, isFinest);
   }
