@@ -98,7 +98,8 @@ export function ActionBar({ view, onComments }: ActionBarProps) {
       <button
         className={styles.count}
         aria-label={`评论，${commentCount}条`}
-        onClick={() => void onComments()}
+        // Without comments, there is nothing to show.
+        onClick={() => (commentCount > 0 ? onComments() : openCommentInput(id))}
       >
         <MdChatBubbleOutline />
         {commentCount > 0 && formatCompactCount(commentCount).replace('万', 'w')}
