@@ -68,7 +68,7 @@ export function GuestPrompt({ view }: { readonly view: WorkView }) {
 
 interface ActionBarProps {
   readonly view: WorkView;
-  /** Shows the comments. */
+  /** Leads to the comments or, where they are on the screen, to writing one. */
   readonly onComments: () => unknown;
 }
 

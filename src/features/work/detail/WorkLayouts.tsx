@@ -16,6 +16,7 @@ import { container } from '../../../core/state.ts';
 import { showSheet } from '../../../ui/dialogs.tsx';
 import { useValue } from '../../../ui/hooks.ts';
 import { ScrollArea } from '../../../ui/ScrollArea.tsx';
+import { openCommentInput } from '../comments/CommentInput.tsx';
 import { CommentSection } from '../comments/CommentSection.tsx';
 import { useHearts } from './HeartOverlay.tsx';
 import { ActionBar, AuthorBar, GuestPrompt } from './WorkBars.tsx';
@@ -39,34 +40,23 @@ function useLiking(view: WorkView): {
   return { hearts: overlay, like };
 }
 
-interface CommentsProps {
-  readonly view: WorkView;
-  readonly ref: RefObject<HTMLDivElement | null>;
-}
-
-function Comments({ view, ref }: CommentsProps) {
+function Comments({ view }: { readonly view: WorkView }) {
   const { work, id, authorId } = view;
   return (
-    <div ref={ref} className={styles.comments}>
-      <CommentSection
-        work={{
-          id: Number(id),
-          authorId,
-          authorPublicId: work?.author?.zenvaId ?? null,
-          addWatermark: work?.downloadWatermark ?? true,
-        }}
-        commentCount={work?.commentCount ?? 0}
-      />
-    </div>
+    <CommentSection
+      work={{
+        id: Number(id),
+        authorId,
+        authorPublicId: work?.author?.zenvaId ?? null,
+        addWatermark: work?.downloadWatermark ?? true,
+      }}
+      commentCount={work?.commentCount ?? 0}
+    />
   );
 }
 
-const scrollTo = ({ current }: RefObject<HTMLElement | null>) =>
-  current?.scrollIntoView({ behavior: 'smooth' });
-
 export function LandscapeLayout({ view }: { readonly view: WorkView }) {
   const { hearts, like } = useLiking(view);
-  const comments = useRef<HTMLDivElement>(null);
   return (
     <div className={styles.landscape}>
       <div className={styles.stage}>
@@ -84,11 +74,11 @@ export function LandscapeLayout({ view }: { readonly view: WorkView }) {
         <AuthorBar view={view} />
         <div className={styles.below}>
           <GuestPrompt view={view} />
-          <ActionBar view={view} onComments={() => scrollTo(comments)} />
+          <ActionBar view={view} onComments={() => openCommentInput(Number(view.id))} />
         </div>
         <ScrollArea>
           <WorkInfo view={view} onDoubleTap={like} />
-          <Comments ref={comments} view={view} />
+          <Comments view={view} />
         </ScrollArea>
       </div>
     </div>
@@ -102,8 +92,15 @@ export function PortraitLayout({ view }: { readonly view: WorkView }) {
   const bars = useRef<HTMLDivElement>(null);
   const { isReading, isInfoSeen, follow, showBars, areCommentsReached } = useReading(info, comments, bars);
   const showComments = () => {
-    if (areCommentsReached()) scrollTo(comments);
-    else void showSheet(<CommentsSheet id={view.id} preview={view} />, { barrier: '#00000026' });
+    if (!areCommentsReached()) {
+      void showSheet(<CommentsSheet id={view.id} preview={view} />, { barrier: '#00000026' });
+      return;
+    }
+    const topOf = () => comments.current!.getBoundingClientRect().top;
+    const before = topOf();
+    comments.current!.scrollIntoView();
+    // Whoever is there already wants to write.
+    if (topOf() === before) void openCommentInput(Number(view.id));
   };
   const pullStart = useRef(0);
   return (
@@ -138,7 +135,9 @@ export function PortraitLayout({ view }: { readonly view: WorkView }) {
         <div ref={info} inert={!isInfoSeen}>
           <WorkInfo view={view} onDoubleTap={like} />
         </div>
-        <Comments ref={comments} view={view} />
+        <div ref={comments} className={styles.comments}>
+          <Comments view={view} />
+        </div>
         <div className={styles.lower} />
       </ScrollArea>
       {hearts}
@@ -190,16 +189,15 @@ function useReading(
 function CommentsSheet({ id, preview }: { readonly id: string; readonly preview: WorkView }) {
   const { value: work } = useValue(workDetailControllerProvider(id));
   const view = work ? viewOf(id, work, undefined) : preview;
-  const comments = useRef<HTMLDivElement>(null);
   return (
     <div className={styles.sheet}>
       <div className={styles.handle} />
       <div className={styles.below}>
-        <ActionBar view={view} onComments={() => scrollTo(comments)} />
+        <ActionBar view={view} onComments={() => openCommentInput(Number(id))} />
       </div>
       <ScrollArea>
         <WorkInfo view={view} />
-        <Comments ref={comments} view={view} />
+        <Comments view={view} />
       </ScrollArea>
     </div>
   );
