@@ -107,7 +107,10 @@ function besideLines(
   // without areas.
   const isLine = (layer: Layer) =>
     isThin(layer) && (!seesAll || darknessAt(layer.surface, x, y) >= 200 || linesOf(layer) !== undefined);
-  const lines = layers.filter((layer) => layer !== own && isSeen(layer) && isLine(layer));
+  const others = layers.filter((layer) => layer !== own && isSeen(layer));
+  const lines = others.filter(isLine);
+  // Lines of other layers may be close, such as ink beside a sketch.
+  const near = others.filter((layer) => linesOf(layer));
   const around =
     lines.length === 0
       ? []
@@ -125,6 +128,7 @@ function besideLines(
         y: clamp(Math.round(y + dy * far), 0, surface.height - 1),
       };
       if (selection?.values[beside.y * surface.width + beside.x] === 0) continue;
+      if (!near.every((line) => isFree(line, beside.x, beside.y))) continue;
       const isOpen = (distance: number) =>
         lines.every((line) => isFree(line, beside.x + dx * distance, beside.y + dy * distance));
       // A single free pixel is only the grain of a pencil.
