@@ -132,19 +132,21 @@ class Paper {
     const { left, top, ...area } = this.#area;
     const first = top * width + left;
     const last = first + (area.height - 1) * width + area.width - 1;
-    const markEnd = (from: number, step: number) => {
+    const markEnd = (from: number, step: number, length: number) => {
+      const beyond = from + length * step;
       let i = from;
-      while (i >= first && i <= last && words[i]! >>> 24 < 255) i += step;
+      while (i !== beyond && words[i]! >>> 24 < 255) i += step;
+      if (i === beyond) return;
       const [at, end] = Math.abs(step) === 1 ? [i % width, width - 1] : [Math.floor(i / width), height - 1];
       if (at > 0 && at < end) found[i] = 0xff_00_00_00;
     };
     for (let y = 0; y < area.height; y += 1) {
-      markEnd(first + y * width, 1);
-      markEnd(last - y * width, -1);
+      markEnd(first + y * width, 1, area.width);
+      markEnd(last - y * width, -1, area.width);
     }
     for (let x = 0; x < area.width; x += 1) {
-      markEnd(first + x, width);
-      markEnd(last - x, -width);
+      markEnd(first + x, width, area.height);
+      markEnd(last - x, -width, area.height);
     }
   }
 }
