@@ -25,8 +25,9 @@ export function repair(picture: Picture, mask: Uint8Array, strength: number): Pi
     last = level;
     // The finest level takes most of the time, and only needs to refine what the one before has found.
     const isFinest = index === levels.length - 1 && levels.length > 3;
-    // What the first level copies stays. With a short search, that may be an eye on a plain surface.
-    const rounds = isFirst ? 30 : isFinest ? 1 : 2;
+    // What the first level copies stays. With a short search, that may be an eye on a plain surface. Only in extremely
+    // narrow pictures is this level large.
+    const rounds = isFirst ? Math.min(30, 2 + Math.floor(60_000 / places.length)) : isFinest ? 1 : 2;
     for (let round = 0; round < (isFinest ? 1 : 4); round += 1) {
       if (round > 0 || !isFirst) vote(level, hole, sources, places, isFinest);
       search(level, hole, sources, places, rounds);
