@@ -18,11 +18,15 @@ test('only an answer of the service ends its outage, and that is noticed without
   await whenReachable();
 });
 
-test('what got no answer isn’t repeated at once because other requests are answered', async () => {
+test('while other requests are answered, what got no answer is repeated soon, but not at once', async () => {
   const ask = (path: string) => sendRequest({ method: 'GET', path: `/api/v1/community/${path}` });
-  breakRequests('GET', /works/, false);
-  await expect(ask('works/latest')).rejects.toThrow();
-  await ask('banners');
-  expect(isCutOff(container.read(networkControllerProvider))).toBe(true);
-  await whenReachable();
+  const start = Date.now();
+  for (let count = 0; count < 3; count += 1) {
+    breakRequests('GET', /works/, false);
+    await expect(ask('works/latest')).rejects.toThrow();
+    await ask('banners');
+    expect(isCutOff(container.read(networkControllerProvider))).toBe(true);
+    await whenReachable();
+  }
+  expect(Date.now() - start).toBeLessThan(7000);
 });

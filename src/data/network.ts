@@ -25,7 +25,10 @@ export const networkControllerProvider = controllerProvider(
 
 const firstCheckMs = 2000;
 const maxDoublings = 2;
-/** For so long, answers to other requests don't end an outage, or what got none would be repeated many times a second. */
+/**
+ * For so long, answers to other requests don't end an outage, or what got none would be repeated many times a second.
+ * They only bring the next check forward.
+ */
 const doubtMs = 1000;
 /** An outage that begins sooner after the last one counts as the same. */
 const recoveryMs = 60_000;
@@ -63,8 +66,9 @@ class NetworkController extends Controller<NetworkStatus> {
   /** Learns from an API request's outcome. Only answers say that the service is up, even if they are refusals. */
   noteOutcome(isServiceDown: boolean): void {
     if (isServiceDown === this.state.isServiceDown) return;
+    if (isOffline(this.state)) return;
     const now = Date.now();
-    if (isOffline(this.state) || (!isServiceDown && now - this.#downSince < doubtMs)) return;
+    if (!isServiceDown && now - this.#downSince < doubtMs) return this.#checkLater(doubtMs);
     this.state = { ...this.state, isServiceDown };
     clearTimeout(this.#nextCheck);
     if (!isServiceDown) this.#upSince = now;
@@ -82,12 +86,13 @@ class NetworkController extends Controller<NetworkStatus> {
     const isDown = await transfer({ method: 'GET', url }).then(() => false, isUnanswered);
     if (!this.ref.isCurrent) return;
     this.noteOutcome(isDown);
-    if (wasDown && this.state.isServiceDown) this.#checkLater();
+    if (wasDown && isDown) this.#checkLater();
   }
 
   /** The times are random, so that a restarted service isn't asked by everybody at once. */
-  #checkLater(): void {
-    const pause = firstCheckMs * 2 ** Math.min(this.#checks, maxDoublings) * (0.5 + Math.random());
+  #checkLater(
+    pause = firstCheckMs * 2 ** Math.min(this.#checks, maxDoublings) * (0.5 + Math.random()),
+  ): void {
     this.#checks += 1;
     clearTimeout(this.#nextCheck);
     this.#nextCheck = setTimeout(() => void this.check(), pause);
