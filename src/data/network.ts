@@ -93,9 +93,11 @@ class NetworkController extends Controller<NetworkStatus> {
   #checkLater(
     pause = firstCheckMs * 2 ** Math.min(this.#checks, maxDoublings) * (0.5 + Math.random()),
   ): void {
-    this.#checks += 1;
     clearTimeout(this.#nextCheck);
-    this.#nextCheck = setTimeout(() => void this.check(), pause);
+    this.#nextCheck = setTimeout(() => {
+      this.#checks += 1;
+      void this.check();
+    }, pause);
   }
 }
 

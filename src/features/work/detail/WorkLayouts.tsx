@@ -98,7 +98,7 @@ export function PortraitLayout({ view }: { readonly view: WorkView }) {
     }
     const topOf = () => comments.current!.getBoundingClientRect().top;
     const before = topOf();
-    comments.current!.scrollIntoView();
+    if (before > 0) comments.current!.scrollIntoView();
     // Whoever is there already wants to write.
     if (topOf() === before) void openCommentInput(Number(view.id));
   };
