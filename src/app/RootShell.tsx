@@ -18,7 +18,6 @@ import {
 import { endSession } from '../account/session/endSession.ts';
 import { unreadTotal } from '../community/messages/notifications.ts';
 import { notificationUnreadCountProvider } from '../community/messages/unreadCounts.ts';
-import { publishTaskManagerProvider } from '../community/works/publishing.ts';
 import { whenReachable } from '../data/network.ts';
 import { homeTabTapped } from '../features/feed/FeedPage.tsx';
 import { HomePage } from '../features/feed/HomePage.tsx';
@@ -113,7 +112,11 @@ function skipUntilNextStart(error: unknown): void {
   AppLogger.warning(`[主框架][RootShell] 留待下次启动: ${String(error)}`);
 }
 
-const isPosting = () => container.read(publishTaskManagerProvider) !== undefined;
+async function isPosting(): Promise<boolean> {
+  // The first screen does without this script.
+  const { publishTaskManagerProvider } = await import('../community/works/publishing.ts');
+  return container.read(publishTaskManagerProvider) !== undefined;
+}
 
 function HomeTab() {
   const isCovered = useIsCovered();
@@ -128,10 +131,11 @@ function HomeTab() {
     const ask = async () => {
       await AppUpdateChecker.checkOnce();
       // After publishing, people wait for their work to appear, and may share it.
-      if (isPosting()) return;
+      if (await isPosting()) return;
       // Whoever has just come here may be about to open something else.
       await wait(quietMs, leaving.signal);
-      if (leaving.signal.aborted || userId === undefined || page.stack.top !== page || isPosting()) return;
+      if (await isPosting()) return;
+      if (leaving.signal.aborted || userId === undefined || page.stack.top !== page) return;
       const { requestNotifications } = await import('../features/push/permission.tsx');
       await requestNotifications();
     };
