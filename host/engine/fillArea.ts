@@ -8,7 +8,7 @@ import type { EngineDocument } from './engineDocument.ts';
 import { darknessAt, directions, findArea, isThinAt, reach, type Edges } from './fill.ts';
 import type { Selection } from './selection.ts';
 import { withoutPaper } from './paper.ts';
-import { alphaAt, linesOf, visible, withoutSketches } from './sketches.ts';
+import { alphaAt, linesOf, withoutSketches } from './sketches.ts';
 
 export interface FillOptions {
   readonly color: Rgb;
@@ -128,7 +128,7 @@ function besideLines(
         y: clamp(Math.round(y + dy * far), 0, surface.height - 1),
       };
       if (selection?.values[beside.y * surface.width + beside.x] === 0) continue;
-      if (near.some(({ surface: lines }) => alphaAt(lines, beside.x, beside.y) >= visible)) continue;
+      if (!near.every((line) => isFree(line, beside.x, beside.y))) continue;
       const isOpen = (distance: number) =>
         lines.every((line) => isFree(line, beside.x + dx * distance, beside.y + dy * distance));
       // A single free pixel is only the grain of a pencil.
