@@ -8,7 +8,7 @@ import type { EngineDocument } from './engineDocument.ts';
 import { darknessAt, directions, findArea, isThinAt, reach, type Edges } from './fill.ts';
 import type { Selection } from './selection.ts';
 import { withoutPaper } from './paper.ts';
-import { alphaAt, linesOf, withoutSketches } from './sketches.ts';
+import { alphaAt, linesOf, visible, withoutSketches } from './sketches.ts';
 
 export interface FillOptions {
   readonly color: Rgb;
@@ -70,8 +70,7 @@ export function findFillArea(
     return { area, edges: edgesOf(place, seen, backdropOf(layer, stack, seen, parts)) };
   }
   // Only layers that are transparent in the area itself count.
-  const isLines = (other: Layer) =>
-    isSeen(other) && !other.isClipped && other.surface.words[place]! >>> 24 === 0;
+  const isLines = (other: Layer) => isSeen(other) && !other.isClipped && isFree(other, left, top);
   const lines = inked.filter((other) => other === layer || isLines(other));
   const area = findArea(surface, left, top, tolerance, paintedPlaces(lines, layer, tolerance));
   const stack = { background: { ...background, isHidden: true }, layers: lines.map(asShown) };
@@ -89,6 +88,9 @@ const edgesOf = (place: number, seen: Surface, backdrop: Surface): Edges => ({
 
 const isSeen = ({ isHidden, surface }: Layer) => !isHidden && surface.bounds() !== undefined;
 
+/** Whether nothing can be seen of a layer there. */
+const isFree = ({ surface }: Layer, x: number, y: number) => alphaAt(surface, x, y) < visible;
+
 /** People often hit the lines of other layers in narrow places. The colour is for the nearest area beside them. */
 function besideLines(
   layers: readonly Layer[],
@@ -97,41 +99,29 @@ function besideLines(
   seesAll: boolean,
   selection: Selection | undefined,
 ): Point {
-  const { surface } = own;
-  if (alphaAt(surface, x, y) === 255) return { x, y };
-  const widest = Math.max(8, Math.max(surface.width, surface.height) / 100);
-  const isFree = (line: Layer, atX: number, atY: number) => alphaAt(line.surface, atX, atY) === 0;
-  const isThin = (layer: Layer) =>
-    !isFree(layer, x, y) && isThinAt(x, y, widest, (atX, atY) => isFree(layer, atX, atY));
-  // A fill that sees all layers can also fill a thin part of a painting, such as a strap. Lines are darker, or on a layer
-  // without areas.
-  const isLine = (layer: Layer) =>
-    isThin(layer) && (!seesAll || darknessAt(layer.surface, x, y) >= 200 || linesOf(layer) !== undefined);
+  if (alphaAt(own.surface, x, y) === 255) return { x, y };
+  const { width, height } = own.surface;
+  const widest = Math.max(8, Math.max(width, height) / 100);
   const others = layers.filter((layer) => layer !== own && isSeen(layer));
-  const lines = others.filter(isLine);
-  // Lines of other layers may be close, such as ink beside a sketch.
-  const near = others.filter((layer) => linesOf(layer));
-  const around =
-    lines.length === 0
-      ? []
-      : directions.flatMap(
-          ([dx, dy]) =>
-            [
-              [dx, dy],
-              [-dx, -dy],
-            ] as const,
-        );
+  // Lines can also share a layer with areas. A fill that sees all layers can fill thin areas there, such as a strap, so
+  // it only counts what is as dark as ink.
+  const isLine = (layer: Layer) =>
+    !isFree(layer, x, y) &&
+    (!seesAll || darknessAt(layer.surface, x, y) >= 200) &&
+    isThinAt(x, y, widest, (atX, atY) => isFree(layer, atX, atY));
+  const lines = others.filter((layer) => linesOf(layer) || isLine(layer));
+  if (lines.every((line) => isFree(line, x, y))) return { x, y };
+  const around = directions.flatMap(([dx, dy]) => [[dx, dy] as const, [-dx, -dy] as const]);
   for (let far = 1; far <= widest; far += 1) {
     for (const [dx, dy] of around) {
       const beside = {
-        x: clamp(Math.round(x + dx * far), 0, surface.width - 1),
-        y: clamp(Math.round(y + dy * far), 0, surface.height - 1),
+        x: clamp(Math.round(x + dx * far), 0, width - 1),
+        y: clamp(Math.round(y + dy * far), 0, height - 1),
       };
-      if (selection?.values[beside.y * surface.width + beside.x] === 0) continue;
-      if (!near.every((line) => isFree(line, beside.x, beside.y))) continue;
+      if (selection?.values[beside.y * width + beside.x] === 0) continue;
+      // A single free pixel is only the grain of a pencil.
       const isOpen = (distance: number) =>
         lines.every((line) => isFree(line, beside.x + dx * distance, beside.y + dy * distance));
-      // A single free pixel is only the grain of a pencil.
       if ([0, 1, 2].every(isOpen)) return beside;
     }
   }

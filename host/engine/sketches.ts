@@ -28,7 +28,7 @@ const inkAbove =
   };
 
 /** Lines are at least this strong. */
-const visible = 12;
+export const visible = 12;
 
 interface Lines {
   readonly layer: Layer;

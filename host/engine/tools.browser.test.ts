@@ -525,9 +525,19 @@ test.each<[name: string, ...layers: [Uint8Array<ArrayBuffer>, opacity: number][]
   expect(colors[3]).not.toMatch(/^250/);
 });
 
-test('a colour that is dropped on a line fills an area beside it', async () => {
+/** The paint between the lines was erased, but not quite. */
+function hazyLines(...centers: readonly number[]): Uint8Array<ArrayBuffer> {
+  const picture = readPng(softLines(...centers))!;
+  for (let i = 3; i < picture.data.length; i += 4) picture.data[i] = Math.max(5, picture.data[i]!);
+  return writePng(picture);
+}
+
+test.each([
+  ['a line', softLines(60, 130)],
+  ['a line in almost erased paint', hazyLines(60, 130)],
+])('a colour that is dropped on %s fills an area beside it', async (_, lines) => {
   const { document, fill, layers } = engine.engine.tools;
-  await layers.createLayerWithImage(softLines(60, 130));
+  await layers.createLayerWithImage(lines);
   await layers.createLayer();
   const widths = [];
   for (const x of [60, 130]) {
@@ -535,8 +545,9 @@ test('a colour that is dropped on a line fills an area beside it', async () => {
     const { layers: all } = await document.snapshot();
     widths.push(all.at(-1)!.bounds!.width);
   }
+  expect(widths[0]).toBeGreaterThan(50);
   expect(widths[0]).toBeLessThan(80);
-  expect(widths[1]).toBeGreaterThan(widths[0]!);
+  expect(widths[1]).toBeGreaterThan(120);
   expect(widths[1]).toBeLessThan(200);
 });
 
