@@ -29,7 +29,8 @@ function isOpaque(surface: Surface): boolean {
   const bounds = surface.bounds();
   if (!bounds) return false;
   const { left, top, width, height } = bounds;
-  return [0.1, 0.3, 0.7, 0.9].every(
+  // A turned photo doesn't reach its corners.
+  return [0.3, 0.4, 0.6, 0.7].every(
     (part) => alphaAt(surface, left + part * width, top + part * height) === 255,
   );
 }

@@ -486,13 +486,17 @@ test('a fill stops at the lines of a pencil drawing in which only a detail was i
   expect(colors).toEqual(['250,200,0', '250,200,0', '255,255,255']);
 });
 
-/** Lines on yellowish paper that is darker on its right, below a strip of the table. It ends before the document does. */
+/**
+ * Lines on yellowish paper that is darker on its right, below a strip of the table. It ends before the document does, and
+ * lacks a corner, as if it was turned.
+ */
 function photographedLines(...centers: readonly number[]): Uint8Array<ArrayBuffer> {
   const { data } = readPng(softLines(...centers))!;
   for (let i = 0; i < data.length; i += 4) {
     const x = (i / 4) % documentSize.width;
     const isTable = i < 12 * documentSize.width * 4;
-    const isOutside = x > 190 || i > 90 * documentSize.width * 4;
+    const y = i / 4 / documentSize.width;
+    const isOutside = x > 190 || y > 90 || x + y < 30;
     const light = isTable ? 0.3 : (1 - data[i + 3]! / 255) * (1 - x / 400);
     data.set(isOutside ? [0, 0, 0, 0] : [240 * light, 225 * light, 190 * light, 255], i);
   }
