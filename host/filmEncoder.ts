@@ -58,8 +58,8 @@ export class FilmEncoder {
 }
 
 /**
- * Converts to the colours of BT.709 in their limited range, at half the resolution. Browsers would convert RGBA each in
- * their own way, and some don't write down how. Width and height must be even.
+ * Converts to the colours of BT.709 in their limited range, with hues at half the resolution. Browsers would convert
+ * RGBA each in their own way, and some don't write down how. Width and height must be even.
  */
 function toYuv(rgba: Uint8Array, width: number, height: number): Uint8Array<ArrayBuffer> {
   const size = width * height;

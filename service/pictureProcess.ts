@@ -61,7 +61,7 @@ const jobs = {
     return true;
   },
 
-  /** Writes a copy that is at most this wide; an empty one if the original is hardly larger and takes fewer bytes. */
+  /** Writes a copy that is at most this wide; an empty one if the original is small and takes fewer bytes. */
   async copy({
     file,
     width,

@@ -213,7 +213,7 @@ create table deletions (
 -- `fresh`, `shelf` and `heat` are sort keys. Their last three digits come from the id and make them unique, so that
 -- they also mark a place in a list. Likes, collections and commenters lift a work as if it were newer: the first by 6
 -- hours, the third and the seventh by 6 more. `crowd` is how many works the author had published in the 24 hours
--- before: each costs 3 hours, so that nobody fills a list alone.
+-- before, or in those around it if it became public later: each costs 3 hours, so that nobody fills a list alone.
 create table works (
   id integer primary key autoincrement,
   user_id integer not null,

@@ -11,7 +11,7 @@ import { minute } from './times.ts';
 const maxRequests = 100;
 /** Guests at one address are many people, so they count as several senders. */
 const guestSenders = 4;
-/** The app gives up after 15 seconds. */
+/** The app gives up after 10 to 15 seconds. */
 const maxWaitMs = 10_000;
 /** From a request's headers until its answer has been read. */
 const maxDurationMs = minute;

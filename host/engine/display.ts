@@ -254,6 +254,7 @@ export class Display {
   /** Call this if the browser may have cleared its canvases. */
   renew(): void {
     this.#screen?.renew();
+    this.#moving?.renew();
     this.viewMoved();
   }
 

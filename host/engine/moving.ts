@@ -75,6 +75,11 @@ export class MovingPicture {
     this.#cuts = cuts;
   }
 
+  /** Call this if the browser may have cleared its canvases. */
+  renew(): void {
+    this.#level = -1;
+  }
+
   draw(context: OffscreenCanvasRenderingContext2D, viewport: Placement): void {
     const level = Math.max(0, Math.floor(-Math.log2(viewport.zoom)));
     if (level !== this.#level) {

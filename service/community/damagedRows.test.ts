@@ -13,6 +13,8 @@ test('a damaged row is missing from its lists, and costs nothing else', async ()
   const comments = [await comment(), await comment()] as const;
   const replies = [await comment(comments[0]), await comment(comments[0])] as const;
 
+  await reader.post(`/roles/${roles[1]}/like`, { liked: true });
+
   const { store } = community.service();
   for (const [table, column, id] of [
     ['works', 'blocks', works[1]],
@@ -34,6 +36,7 @@ test('a damaged row is missing from its lists, and costs nothing else', async ()
   expect(await reader.ids(`/comments?workId=${works[0]}&parentId=${comments[0]}`)).toEqual([replies[1]]);
   const news = (await author.get('/notifications?type=3')).items as readonly Item[];
   expect(news.map((item) => item.relatedCommentId)).toEqual([replies[1], comments[0]]);
+  expect((await author.get('/notifications?type=1')).items).toHaveLength(1);
   const { items } = await reader.get(`/users/${author.id}/roles`);
   expect(items).toMatchObject([{ roleId: roles[0] }]);
   // The newest work is indexed first, and this one is damaged.

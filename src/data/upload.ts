@@ -118,8 +118,7 @@ function uploadFor(purpose: Purpose): Upload {
     const { generation } = session;
     try {
       const sent = await prepareForUpload(file, purpose);
-      const ticket = await requestTicket(purpose, sent);
-      await putPatiently(sent, ticket.uploadUrl, onProgress);
+      const ticket = await putPatiently(sent, purpose, onProgress);
       // Or the caller would send what belongs to the file as somebody else.
       if (generation !== session.generation) throw signedOut;
       return { fileUrl: ticket.fileUrl || ticket.uploadUrl.split('?')[0]!, objectKey: ticket.objectKey };
@@ -131,10 +130,13 @@ function uploadFor(purpose: Purpose): Upload {
 }
 
 /** If the service can be reached but its storage can't, this gives up after a few tries. */
-async function putPatiently(file: Blob, url: string, onProgress?: OnProgress): Promise<void> {
+async function putPatiently(file: Blob, purpose: Purpose, onProgress?: OnProgress) {
   for (let tries = 1; ; tries += 1) {
+    // A new one for each try: a phone may have slept since the last.
+    const ticket = await requestTicket(purpose, file);
     try {
-      return await uploadToOss(file, url, file.type, onProgress);
+      await uploadToOss(file, ticket.uploadUrl, file.type, onProgress);
+      return ticket;
     } catch (error) {
       // After a stall, people have waited for a minute.
       const hasStalled = error instanceof TransportError && error.kind.endsWith('Timeout');

@@ -175,8 +175,8 @@ async function restorePicture(
 }
 
 /**
- * Uses the layers of the newest backup, or else the readable ones, each with its newest picture. Layers that aren't
- * among these come on top.
+ * Uses the layers of the newest backup, or else the readable ones, each with its newest picture. Newer
+ * layers come on top.
  */
 async function restoreSnapshot(
   canvasId: string,

@@ -186,6 +186,11 @@ test.each<[string, Layer[], (number[] | undefined)[]]>([
     [[171, 171, 171], grey!],
   ],
   [
+    'a glow at half fill beside the paint',
+    [paint(grey, left), paint(green, right, { blendMode: 'linear dodge', fillOpacity: 0.5 })],
+    [grey, [127, 255, 127]],
+  ],
+  [
     'a fill fades no colours at the bottom of a group, which has nothing to blend with',
     [{ blendMode: 'normal', children: [paint(red, left, { blendMode: 'color dodge', fillOpacity: 0.5 })] }],
     [[255, 127, 127], white],

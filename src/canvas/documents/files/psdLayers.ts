@@ -122,7 +122,7 @@ export function readPsdLayers(bytes: Uint8Array): PsdContent {
   const hasUsableProfile = isGrey || psd.colorMode === 2 || psd.colorMode === 3;
   return {
     size: document,
-    layers: layers.length > 0 ? layers.map(withFill) : [flatLayer(psd, document)],
+    layers: layers.length > 0 ? layers : [flatLayer(psd, document)],
     effectCount: () => tree.effectCount,
     profile: hasUsableProfile && psd.bitsPerChannel !== 32 ? psd.imageResources?.iccProfile : undefined,
     isGrey,
@@ -401,11 +401,14 @@ function whenUnpacked(layer: PsdLayer, work: (picture: PlacedPixels) => void): P
   return { ...layer, pixels };
 }
 
-function withFill(layer: PsdLayer): PsdLayer {
+/** Faded colours would show where nothing is below them. */
+export function withFill(layer: PsdLayer, hasPaper: boolean): PsdLayer {
   const { look, fill } = layer;
   const end = fadedColors[look.blendType];
   if (fill === undefined) return layer;
-  if (end === undefined) return { ...layer, look: { ...look, opacity: look.opacity * fill } };
+  const isAbovePaint = hasPaper || look.clipMask;
+  if (end === undefined || !isAbovePaint)
+    return { ...layer, look: { ...look, opacity: look.opacity * fill } };
   return whenUnpacked(layer, ({ data }) => fade(data, fill, end));
 }
 

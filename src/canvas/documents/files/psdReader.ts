@@ -5,7 +5,7 @@ import { paintIn, wordsOf } from '../../../core/pixels/surface.ts';
 import { answerTask } from '../../../core/task.ts';
 import { checkImportLimits } from './importLimits.ts';
 import { conversionOf } from './psdColors.ts';
-import { readPsdLayers, type PsdLayerLook } from './psdLayers.ts';
+import { readPsdLayers, withFill, type PsdLayerLook } from './psdLayers.ts';
 import { crop, isOpaque, type PlacedPixels } from './psdPixels.ts';
 
 /* A worker that writes each layer of a PSD file to a PNG file. */
@@ -48,7 +48,8 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
     const convert = profile && (await conversionOf(profile, isGrey));
     const written: ReadPsdLayer[] = [];
     let hasPaper = false;
-    for (const [i, { look, pixels }] of layers.entries()) {
+    for (const [i, layer] of layers.entries()) {
+      const { look, pixels } = withFill(layer, hasPaper);
       const shown = trimmed(pixels());
       if (!shown) {
         written.push({ look });

@@ -74,7 +74,7 @@ export function shapeArea(layer: Layer, document: Rect): Rect | undefined {
   );
   const { left, top, width, height } = boxAround(points);
   // Pointed corners reach further than the outline is wide.
-  const margin = 4 * (outline?.width ?? 0) + 1;
+  const margin = 12 * (outline?.width ?? 0) + 1;
   const [x, y] = [Math.floor(left - margin), Math.floor(top - margin)];
   const [right, bottom] = [Math.ceil(left + width + margin), Math.ceil(top + height + margin)];
   return intersect({ left: x, top: y, width: right - x, height: bottom - y }, document);
