@@ -50,7 +50,7 @@ export function findFillArea(
   const drawings = drawn.filter((_, i) => !inked[i]!.isHidden);
   const { x: left, y: top } = besideLines(drawings, layer, start, seesAll, doc.activeSelection);
   const place = top * doc.width + left;
-  if (!seesAll && surface.words[place]! >>> 24 > 0) {
+  if (!seesAll && !isFree(layer, left, top)) {
     return { area: findArea(surface, left, top, tolerance), edges: edgesOf(place, surface, surface) };
   }
 
@@ -104,10 +104,10 @@ function besideLines(
   const widest = Math.max(8, Math.max(width, height) / 100);
   const others = layers.filter((layer) => layer !== own && isSeen(layer));
   // Lines can also share a layer with areas. A fill that sees all layers can fill thin areas there, such as a strap, so
-  // it only counts what is as dark as ink.
+  // it only counts what is as dark as ink or pencil.
   const isLine = (layer: Layer) =>
     !isFree(layer, x, y) &&
-    (!seesAll || darknessAt(layer.surface, x, y) >= 200) &&
+    (!seesAll || darknessAt(layer.surface, x, y) >= 0.8 * alphaAt(layer.surface, x, y)) &&
     isThinAt(x, y, widest, (atX, atY) => isFree(layer, atX, atY));
   const lines = others.filter((layer) => linesOf(layer) || isLine(layer));
   if (lines.every((line) => isFree(line, x, y))) return { x, y };

@@ -136,7 +136,7 @@ class Paper {
     const markEnd = (from: number, step: number, length: number) => {
       const beyond = from + length * step;
       let i = from;
-      while (i !== beyond && words[i]! >>> 24 < 255) i += step;
+      while (i !== beyond && words[i]! >>> 24 < 200) i += step;
       if (i === beyond) return;
       const [at, end] = Math.abs(step) === 1 ? [i % width, width - 1] : [Math.floor(i / width), height - 1];
       if (at > 0 && at < end) found[i] = 0xff_00_00_00;

@@ -555,6 +555,15 @@ test.each([
   expect(widths[1]).toBeLessThan(200);
 });
 
+test('a colour that is dropped where another was almost erased stops at the lines', async () => {
+  const { document, fill, layers } = engine.engine.tools;
+  await layers.createLayerWithImage(softLines(100));
+  await layers.createLayerWithImage(hazyLines());
+  await fill.drop(20, 50, [250, 0, 0]);
+  const picture = readPng(await document.workImage(200, 100))!.data;
+  expect([20, 180].map((x) => picture[(50 * 200 + x) * 4 + 1])).toEqual([0, 250]);
+});
+
 test.each([
   ['a sketch beside its ink', 0.38],
   ['ink beside that of another layer', 1],
