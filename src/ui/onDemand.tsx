@@ -14,7 +14,7 @@ const restartKey = 'zenvo.started_anew_at';
 
 /** The app's entry script. Undefined for other pages, for example the login page of a hotel's Wi-Fi. */
 const entryScriptOf = (page: Document) =>
-  page.querySelector('script[type="module"][src^="/"]')?.getAttribute('src');
+  page.querySelector('script[type="module"][src^="/"]:not([async])')?.getAttribute('src');
 
 /** Whether the service now has another version of the app, so that this one can't load its code any more. */
 async function isOutdated(): Promise<boolean> {

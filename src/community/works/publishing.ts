@@ -155,6 +155,11 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     await failed?.draft.close();
   }
 
+  /** A refused edit goes back to the drafts, so that it can be opened. */
+  async dismissEditOf(workId: number): Promise<void> {
+    if (this.#job?.post.editingWorkId === workId) await this.dismiss();
+  }
+
   async #run(job: Job, isSecondUpload = false): Promise<void> {
     const { ref } = this;
     try {

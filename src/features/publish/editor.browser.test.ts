@@ -125,12 +125,14 @@ test('a work opens for editing only once its last edit has arrived', async () =>
 
 test('a work opens with the changes of its saved draft, but not with old ones that may be outdated', async () => {
   const workId = await publishTestWork();
-  for (const editedContent of [null, 'known']) {
+  await editor().start({ workId });
+  const newest = state().post.editedContent!;
+  for (const editedContent of [null, 'older', newest]) {
     const draft = (await DraftStorage.open())!;
     await draft.save({ title: '草稿', editingWorkId: workId, editedContent });
     await draft.close();
     await editor().start({ workId });
-    expect(state().post.title === '草稿').toBe(editedContent !== null);
+    expect(state().post.title === '草稿').toBe(editedContent === newest);
   }
 });
 

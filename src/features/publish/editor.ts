@@ -273,18 +273,20 @@ class PublishEditorController extends Controller<PublishEditorState> {
     void this.#refreshExpiredImageUrls();
   }
 
-  /** Changes that the user has saved as a draft come first. Old drafts don't say whether the work is newer. */
+  /** Changes that the user has saved as a draft come first, unless the work is newer. */
   async #initFromWork(workId: number): Promise<void> {
+    const tasks = container.controller(publishTaskManagerProvider);
     // Its last edit would be missing here.
-    if (container.controller(publishTaskManagerProvider).isSendingEditOf(workId))
-      throw new Problem('这篇作品正在发布，请稍后再打开');
+    if (tasks.isSendingEditOf(workId)) throw new Problem('这篇作品正在发布，请稍后再打开');
+    await tasks.dismissEditOf(workId);
+    const { work } = dataOf(await WorkRepository.fetchWorkDetailCached(workId));
+    const post = postOfWork(work);
     const draft = (await DraftStorage.list()).find(
-      ({ content }) => content.editingWorkId === workId && content.editedContent,
+      ({ content }) => content.editingWorkId === workId && content.editedContent === post.editedContent,
     );
     if (draft) return this.#loadLocalDraft(draft.id);
-    const { work } = dataOf(await WorkRepository.fetchWorkDetailCached(workId));
     await this.#openDraft();
-    this.#show(postOfWork(work));
+    this.#show(post);
   }
 
   /** Opens a new or saved draft. Resolves to its post, including changes that were never saved. */

@@ -98,7 +98,8 @@ export function PortraitLayout({ view }: { readonly view: WorkView }) {
     }
     const topOf = () => comments.current!.getBoundingClientRect().top;
     const before = topOf();
-    if (before > 0) comments.current!.scrollIntoView();
+    const barHeight = parseFloat(getComputedStyle(comments.current!).scrollMarginTop);
+    if (before > barHeight) comments.current!.scrollIntoView();
     // Whoever is there already wants to write.
     if (topOf() === before) void openCommentInput(Number(view.id));
   };
