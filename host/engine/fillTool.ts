@@ -165,9 +165,10 @@ export class FillTool {
 function canFill(doc: EngineDocument, layer: Layer, x: number, y: number, isSilent = false): boolean {
   const { id: layerId, isLocked, isHidden } = layer;
   const place = Math.floor(y) * doc.width + Math.floor(x);
-  if (!doc.has(x, y) || doc.activeSelection?.values[place] === 0) return false;
-  if (!isLocked && !isHidden) return true;
-  const reason = isLocked ? 'locked' : 'hidden';
+  if (!doc.has(x, y)) return false;
+  const isSelected = doc.activeSelection?.values[place] !== 0;
+  if (!isLocked && !isHidden && isSelected) return true;
+  const reason = isLocked ? 'locked' : isHidden ? 'hidden' : 'unselected';
   if (!isSilent) doc.emit({ type: 'layerEditBlocked', data: { reason, layerId } });
   return false;
 }

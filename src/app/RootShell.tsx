@@ -134,9 +134,9 @@ function HomeTab() {
       if (await isPosting()) return;
       // Whoever has just come here may be about to open something else.
       await wait(quietMs, leaving.signal);
+      const { requestNotifications } = await import('../features/push/permission.tsx');
       if (await isPosting()) return;
       if (leaving.signal.aborted || userId === undefined || page.stack.top !== page) return;
-      const { requestNotifications } = await import('../features/push/permission.tsx');
       await requestNotifications();
     };
     ask().catch(skipUntilNextStart);

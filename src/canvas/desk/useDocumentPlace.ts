@@ -60,13 +60,15 @@ export function useDocumentPlace(
       return shown !== undefined && isInPlace(shown, { width, height }, wanted);
     };
     // Two fingers that only move the document also change its size a little.
-    const isZoomed = (wanted: DocumentPlace) =>
-      (container.read(drawing.viewport)?.scale ?? 0) * width > 1.2 * wanted.width;
+    const isZoomed = (fittingWidth: number) =>
+      (container.read(drawing.viewport)?.scale ?? 0) * width > 1.2 * fittingWidth;
     const before = asked.current;
-    // A document that the user has moved stays there. When the device is rotated, only one that was zoomed does. If it
-    // never reached its last place, such as when several panels open at once, the user can't have moved it.
+    // A document that the user has moved stays there. When the device is rotated, only one that is zoomed before and after
+    // does. If it never reached its last place, such as when several panels open at once, the user can't have moved it.
     const isMoved = before?.isReached === true && !isAt(before.place);
-    const isKept = isMoved && (before.isLandscape === isLandscape || isZoomed(before.place));
+    const isKept =
+      isMoved &&
+      (before.isLandscape === isLandscape || (isZoomed(before.place.width) && isZoomed(shownWidth)));
     const wanted = { place: { x, y, width: shownWidth }, isLandscape, isReached: isKept };
     asked.current = wanted;
     let settling: ReturnType<typeof setTimeout> | undefined;

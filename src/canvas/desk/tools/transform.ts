@@ -61,10 +61,11 @@ class CanvasWarp extends Controller<Transform | undefined> {
     toolbox.selectTool('transform', () => this.#tool.finish(true));
     try {
       if (layerId !== undefined) await engine.tools.layers.switchToLayer(layerId);
-      const { activeId } = await engine.tools.document.snapshot();
+      const { activeId, layers } = await engine.tools.document.snapshot();
       if (toolbox.state.tool !== 'transform') return;
       if (await this.#tool.begin([activeId])) return;
-      showOverlayToast('图层上还没有内容');
+      const hasContent = layers.some(({ layer, bounds }) => layer.id === activeId && bounds);
+      showOverlayToast(hasContent ? '选区内没有内容' : '图层上还没有内容');
     } catch (error) {
       const reason = error instanceof HostError ? reasons[error.code] : undefined;
       if (!reason) AppLogger.error('[画布变换][CanvasWarp.begin] 变换工具准备失败', error);

@@ -98,8 +98,7 @@ export function PortraitLayout({ view }: { readonly view: WorkView }) {
     }
     const topOf = () => comments.current!.getBoundingClientRect().top;
     const before = topOf();
-    const barHeight = parseFloat(getComputedStyle(comments.current!).scrollMarginTop);
-    if (before > barHeight) comments.current!.scrollIntoView();
+    if (before > innerHeight / 2) comments.current!.scrollIntoView();
     // Whoever is there already wants to write.
     if (topOf() === before) void openCommentInput(Number(view.id));
   };
