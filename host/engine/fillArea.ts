@@ -103,14 +103,15 @@ function besideLines(
   const { width, height } = own.surface;
   const widest = Math.max(8, Math.max(width, height) / 100);
   const others = layers.filter((layer) => layer !== own && isSeen(layer));
+  const isThin = (layer: Layer) =>
+    !isFree(layer, x, y) && isThinAt(x, y, widest, (atX, atY) => isFree(layer, atX, atY));
   // Lines can also share a layer with areas. A fill that sees all layers can fill thin areas there, such as a strap, so
   // it only counts what is as dark as ink or pencil.
-  const isLine = (layer: Layer) =>
-    !isFree(layer, x, y) &&
-    (!seesAll || darknessAt(layer.surface, x, y) >= 0.8 * alphaAt(layer.surface, x, y)) &&
-    isThinAt(x, y, widest, (atX, atY) => isFree(layer, atX, atY));
-  const lines = others.filter((layer) => linesOf(layer) || isLine(layer));
-  if (lines.every((line) => isFree(line, x, y))) return { x, y };
+  const isDark = ({ surface }: Layer) => darknessAt(surface, x, y) >= 0.8 * alphaAt(surface, x, y);
+  const lines = others.filter((layer) => linesOf(layer) || (isThin(layer) && (!seesAll || isDark(layer))));
+  // Nor does it count a black area among lines.
+  const isHit = (line: Layer) => (seesAll ? isThin(line) : !isFree(line, x, y));
+  if (!lines.some(isHit)) return { x, y };
   const around = directions.flatMap(([dx, dy]) => [[dx, dy] as const, [-dx, -dy] as const]);
   for (let far = 1; far <= widest; far += 1) {
     for (const [dx, dy] of around) {

@@ -155,9 +155,10 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
     await failed?.draft.close();
   }
 
-  /** A refused edit goes back to the drafts, so that it can be opened. */
-  async dismissEditOf(workId: number): Promise<void> {
-    if (this.#job?.post.editingWorkId === workId) await this.dismiss();
+  /** A refused edit of this content goes back to the drafts, so that it can be opened. */
+  async releaseEditOf(workId: number, content: string | undefined): Promise<void> {
+    const post = this.#job?.post;
+    if (post?.editingWorkId === workId && post.editedContent === content) await this.dismiss();
   }
 
   async #run(job: Job, isSecondUpload = false): Promise<void> {

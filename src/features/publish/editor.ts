@@ -278,9 +278,9 @@ class PublishEditorController extends Controller<PublishEditorState> {
     const tasks = container.controller(publishTaskManagerProvider);
     // Its last edit would be missing here.
     if (tasks.isSendingEditOf(workId)) throw new Problem('这篇作品正在发布，请稍后再打开');
-    await tasks.dismissEditOf(workId);
     const { work } = dataOf(await WorkRepository.fetchWorkDetailCached(workId));
     const post = postOfWork(work);
+    await tasks.releaseEditOf(workId, post.editedContent);
     const draft = (await DraftStorage.list()).find(
       ({ content }) => content.editingWorkId === workId && content.editedContent === post.editedContent,
     );

@@ -182,7 +182,11 @@ test.each<[string, Layer[], (number[] | undefined)[]]>([
   ],
   [
     'a fill fades the colours of some modes before these are blended',
-    [paint(grey), paint(grey, left, { blendMode: 'color dodge', fillOpacity: 0.5 })],
+    [
+      paint(red, whole, { hidden: true }),
+      paint(grey),
+      paint(grey, left, { blendMode: 'color dodge', fillOpacity: 0.5 }),
+    ],
     [[171, 171, 171], grey!],
   ],
   [

@@ -401,12 +401,12 @@ function whenUnpacked(layer: PsdLayer, work: (picture: PlacedPixels) => void): P
   return { ...layer, pixels };
 }
 
-/** Faded colours would show where nothing is below them. */
-export function withFill(layer: PsdLayer, hasPaper: boolean): PsdLayer {
+/** Faded colours would show where nothing is below them, unless lower layers fill the document. */
+export function withFill(layer: PsdLayer, isFilled: boolean): PsdLayer {
   const { look, fill } = layer;
   const end = fadedColors[look.blendType];
   if (fill === undefined) return layer;
-  const isAbovePaint = hasPaper || look.clipMask;
+  const isAbovePaint = isFilled || look.clipMask;
   if (end === undefined || !isAbovePaint)
     return { ...layer, look: { ...look, opacity: look.opacity * fill } };
   return whenUnpacked(layer, ({ data }) => fade(data, fill, end));

@@ -48,8 +48,9 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
     const convert = profile && (await conversionOf(profile, isGrey));
     const written: ReadPsdLayer[] = [];
     let hasPaper = false;
+    let isFilled = false;
     for (const [i, layer] of layers.entries()) {
-      const { look, pixels } = withFill(layer, hasPaper);
+      const { look, pixels } = withFill(layer, isFilled);
       const shown = trimmed(pixels());
       if (!shown) {
         written.push({ look });
@@ -57,6 +58,7 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
       }
       const isPaper = i === 0 && isOpaque(shown, size);
       if (isPaper) hasPaper = !look.isHidden;
+      isFilled ||= !look.isHidden && isOpaque(shown, size);
       await convert?.(shown);
       const { left, top, width, height } = shown;
       const name = `psd_${i}.png`;

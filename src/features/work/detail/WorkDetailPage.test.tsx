@@ -12,7 +12,7 @@ import '../../../ui/theme.css';
 import { CommentRepository } from '../comments/comments.ts';
 import { WorkDetailPage } from './WorkDetailPage.tsx';
 
-test('turning the device keeps the comment that is being read on the screen', async () => {
+async function openWorkWithComments(): Promise<void> {
   await screen.viewport(390, 700);
   await signInByPhone();
   const workId = await publishTestWork();
@@ -33,6 +33,25 @@ test('turning the device keeps the comment that is being read on the screen', as
   );
   pages.replaceAll({ content }, '');
   await render(<AppScreen />);
+}
+
+test('the comment button leads to the comments, and from there to writing', async () => {
+  await openWorkWithComments();
+  const comment = screen.getByText('第14条');
+  await expect.element(comment).toBeInTheDocument();
+  const button = screen.getByRole('button', { name: /^评论，/ });
+  await button.click();
+  await expect.element(comment.last()).toBeInViewport();
+  expect(document.activeElement?.matches('textarea')).toBe(false);
+  popOrGoHome();
+  await expect.poll(() => comment.all().length).toBe(1);
+  comment.element().scrollIntoView();
+  await button.click();
+  await expect.poll(() => document.activeElement?.matches('textarea')).toBe(true);
+});
+
+test('turning the device keeps the comment that is being read on the screen', async () => {
+  await openWorkWithComments();
   const read = screen.getByText('第5条');
   await expect.element(read).toBeInTheDocument();
   read.element().scrollIntoView({ block: 'center' });

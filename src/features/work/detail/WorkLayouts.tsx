@@ -90,17 +90,11 @@ export function PortraitLayout({ view }: { readonly view: WorkView }) {
   const info = useRef<HTMLDivElement>(null);
   const comments = useRef<HTMLDivElement>(null);
   const bars = useRef<HTMLDivElement>(null);
-  const { isReading, isInfoSeen, follow, showBars, areCommentsReached } = useReading(info, comments, bars);
+  const { isReading, isInfoSeen, follow, showBars, areCommentsRead } = useReading(info, comments, bars);
   const showComments = () => {
-    if (!areCommentsReached()) {
-      void showSheet(<CommentsSheet id={view.id} preview={view} />, { barrier: '#00000026' });
-      return;
-    }
-    const topOf = () => comments.current!.getBoundingClientRect().top;
-    const before = topOf();
-    if (before > innerHeight / 2) comments.current!.scrollIntoView();
-    // Whoever is there already wants to write.
-    if (topOf() === before) void openCommentInput(Number(view.id));
+    // Whoever reads them already wants to write.
+    if (areCommentsRead()) void openCommentInput(Number(view.id));
+    else void showSheet(<CommentsSheet id={view.id} preview={view} />, { barrier: '#00000026' });
   };
   const pullStart = useRef(0);
   return (
@@ -135,7 +129,7 @@ export function PortraitLayout({ view }: { readonly view: WorkView }) {
         <div ref={info} inert={!isInfoSeen}>
           <WorkInfo view={view} onDoubleTap={like} />
         </div>
-        <div ref={comments} className={styles.comments}>
+        <div ref={comments}>
           <Comments view={view} />
         </div>
         <div className={styles.lower} />
@@ -158,6 +152,11 @@ function useReading(
   /** Whether something that begins here is visible, and not behind the bars, which are taller for guests. */
   const isSeen = useCallback((top: number) => top <= innerHeight - bars.current!.offsetHeight, [bars]);
   const areCommentsReached = () => isSeen(comments.current?.getBoundingClientRect().top ?? Infinity);
+  /** Whether they fill half of the screen, or all of them are visible. */
+  const areCommentsRead = () => {
+    const { top, bottom } = comments.current!.getBoundingClientRect();
+    return top < innerHeight / 2 || isSeen(bottom);
+  };
   const lookForInfo = useCallback(() => {
     const { top, height } = info.current!.getBoundingClientRect();
     setIsInfoSeen(isSeen(top + height * 0.1));
@@ -183,7 +182,7 @@ function useReading(
     if (areCommentsReached() || change < -2) setIsReading(false);
     else if (last.current.down >= 30) setIsReading(true);
   };
-  return { isReading, isInfoSeen, follow, showBars: () => setIsReading(false), areCommentsReached };
+  return { isReading, isInfoSeen, follow, showBars: () => setIsReading(false), areCommentsRead };
 }
 
 function CommentsSheet({ id, preview }: { readonly id: string; readonly preview: WorkView }) {
