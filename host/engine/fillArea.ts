@@ -50,7 +50,8 @@ export function findFillArea(
   const drawings = drawn.filter((_, i) => !inked[i]!.isHidden);
   const { x: left, y: top } = besideLines(drawings, layer, start, seesAll, doc.activeSelection);
   const place = top * doc.width + left;
-  if (!seesAll && !isFree(layer, left, top)) {
+  // Paint that the tolerance can't tell from nothing doesn't count.
+  if (!seesAll && alphaAt(surface, left, top) > tolerance) {
     return { area: findArea(surface, left, top, tolerance), edges: edgesOf(place, surface, surface) };
   }
 

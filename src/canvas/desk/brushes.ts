@@ -192,10 +192,11 @@ export class BrushController extends Controller<Brushes> {
     if (!done.cancelled && !action.startsWith('export')) showOverlayNotice(done.message);
   }
 
-  /** Called while a slider moves. `endValue` sends the result to the engine and the app. */
+  /** Called while a slider moves: strokes use the new value at once. `endValue` stores it. */
   setValue(value: { readonly currentSize: number } | { readonly opacity: number }): void {
     const { tool } = this.state;
     this.#change(tool, { properties: { ...this.state[tool].properties, ...value } });
+    this.#applyBrush(this.state, false);
   }
 
   scaleSize(factor: number): void {
@@ -207,7 +208,6 @@ export class BrushController extends Controller<Brushes> {
   }
 
   endValue(): void {
-    this.#applyBrush(this.state, false);
     const { tool } = this.state;
     const { brushId, currentSize, opacity } = this.state[tool].properties;
     const values = {
