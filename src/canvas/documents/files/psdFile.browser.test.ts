@@ -191,7 +191,11 @@ test.each<[string, Layer[], (number[] | undefined)[]]>([
   ],
   [
     'a glow at half fill beside the paint',
-    [paint(grey, left), paint(green, right, { blendMode: 'linear dodge', fillOpacity: 0.5 })],
+    [
+      paint(grey, left),
+      paint(grey, whole, { clipping }),
+      paint(green, right, { blendMode: 'linear dodge', fillOpacity: 0.5 }),
+    ],
     [grey, [127, 255, 127]],
   ],
   [

@@ -58,7 +58,7 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
       }
       const isPaper = i === 0 && isOpaque(shown, size);
       if (isPaper) hasPaper = !look.isHidden;
-      isFilled ||= !look.isHidden && isOpaque(shown, size);
+      isFilled ||= !look.isHidden && !look.clipMask && look.opacity === 1 && isOpaque(shown, size);
       await convert?.(shown);
       const { left, top, width, height } = shown;
       const name = `psd_${i}.png`;
