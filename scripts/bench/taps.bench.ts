@@ -12,6 +12,7 @@ const tour: readonly (string | readonly [screen: string, button: string | RegExp
   ['a feed', '推荐'],
   ['a work', '云比山还高的那天'],
   ['comments', /^评论，/],
+  back,
   ['a like', /^点赞/],
   ['sharing', '分享'],
   back,
