@@ -56,9 +56,10 @@ async function read({ path, folder }: PsdReading): Promise<ReadPsdFile> {
         written.push({ look });
         continue;
       }
-      const isPaper = i === 0 && isOpaque(shown, size);
+      const coversAll = isOpaque(shown, size);
+      const isPaper = i === 0 && coversAll;
       if (isPaper) hasPaper = !look.isHidden;
-      isFilled ||= !look.isHidden && !look.clipMask && look.opacity === 1 && isOpaque(shown, size);
+      isFilled ||= coversAll && !look.isHidden && !look.clipMask && look.opacity === 1;
       await convert?.(shown);
       const { left, top, width, height } = shown;
       const name = `psd_${i}.png`;

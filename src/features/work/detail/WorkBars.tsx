@@ -68,8 +68,8 @@ export function GuestPrompt({ view }: { readonly view: WorkView }) {
 
 interface ActionBarProps {
   readonly view: WorkView;
-  /** Leads to the comments or, where they are on the screen, to writing one. */
-  readonly onComments: () => unknown;
+  /** Leads to the comments. Not needed where they are on the screen: then the button leads to writing one. */
+  readonly onComments?: () => unknown;
 }
 
 const noLikes = { liked: false, likeCount: 0, commentCount: 0 };
@@ -99,7 +99,7 @@ export function ActionBar({ view, onComments }: ActionBarProps) {
         className={styles.count}
         aria-label={`评论，${commentCount}条`}
         // Without comments, there is nothing to show.
-        onClick={() => (commentCount > 0 ? onComments() : openCommentInput(id))}
+        onClick={() => (onComments && commentCount > 0 ? onComments() : openCommentInput(id))}
       >
         <MdChatBubbleOutline />
         {commentCount > 0 && formatCompactCount(commentCount).replace('万', 'w')}

@@ -74,7 +74,7 @@ export function LandscapeLayout({ view }: { readonly view: WorkView }) {
         <AuthorBar view={view} />
         <div className={styles.below}>
           <GuestPrompt view={view} />
-          <ActionBar view={view} onComments={() => openCommentInput(Number(view.id))} />
+          <ActionBar view={view} />
         </div>
         <ScrollArea>
           <WorkInfo view={view} onDoubleTap={like} />
@@ -192,7 +192,7 @@ function CommentsSheet({ id, preview }: { readonly id: string; readonly preview:
     <div className={styles.sheet}>
       <div className={styles.handle} />
       <div className={styles.below}>
-        <ActionBar view={view} onComments={() => openCommentInput(Number(id))} />
+        <ActionBar view={view} />
       </div>
       <ScrollArea>
         <WorkInfo view={view} />
