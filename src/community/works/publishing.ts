@@ -91,7 +91,8 @@ class PublishTaskManager extends Controller<PublishTask | undefined> {
   override build(): PublishTask | undefined {
     const { ref } = this;
     ref.watch(currentUserIdProvider);
-    // After signing out, the draft waits for its owner.
+    // After signing out, the draft waits for its owner, even if no screen shows the post.
+    ref.hold();
     ref.onDispose(() => void this.#job?.draft.leave());
     return undefined;
   }

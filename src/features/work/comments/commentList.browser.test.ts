@@ -1,10 +1,13 @@
 import { expect, test, vi } from 'vitest';
-import { signInNewPerson } from '../../../account/testPerson.ts';
+import { currentUserIdProvider } from '../../../account/session/authController.ts';
+import { endSession } from '../../../account/session/endSession.ts';
+import { newPhone, signInByPhone, signInNewPerson } from '../../../account/testPerson.ts';
 import { nextRevision } from '../../../community/revisions.ts';
 import { interactionControllerProvider } from '../../../community/works/interactions.ts';
 import { publishTestWork } from '../../../community/works/testWork.ts';
 import { removeFile, writeFile } from '../../../core/files.ts';
 import { container } from '../../../core/state.ts';
+import { whenReachable } from '../../../data/network.ts';
 import { dataOf } from '../../../data/repository.ts';
 import { breakRequests } from '../../../data/testService.ts';
 import { commentListControllerProvider } from './commentList.ts';
@@ -107,6 +110,28 @@ test('after a restart, a comment without an answer goes on by itself, with its p
   container.invalidate(provider);
   await expect.poll(shown).toEqual(['长 failed ', '断 success http']);
   stop();
+});
+
+test('a comment that waits when its writer signs out goes on after their next login, not as somebody else’s', async () => {
+  const phone = newPhone();
+  await signInByPhone(phone);
+  const writer = container.read(currentUserIdProvider);
+  const workId = await publishTestWork();
+  const provider = commentListControllerProvider(workId);
+  const shown = () => container.read(provider).items.map(({ userId, status }) => [userId, status]);
+  const leave = container.listen(provider, () => undefined);
+  breakRequests('POST', /\/comments$/, false);
+  void container.controller(provider).send({ content: '好看', images: [], parentId: 0 });
+  await expect.poll(shown).toEqual([[writer, 'waiting']]);
+  leave();
+  vi.unstubAllGlobals();
+  await endSession('logout');
+  await signInNewPerson();
+  await whenReachable();
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await signInByPhone(phone);
+  container.listen(provider, () => undefined);
+  await expect.poll(shown).toEqual([[writer, 'success']]);
 });
 
 test('a refused comment whose first attempt was published and deleted is published anew by a tap', async () => {
