@@ -26,10 +26,7 @@ const labels: Readonly<Record<NotificationPermissionStatus, string>> = {
 
 let asking: Promise<void> | undefined;
 
-/**
- * Explains what notifications are for. If the user agrees, the system asks for the permission. Without an answer, the
- * next start asks again.
- */
+/** Explains what notifications are for. If the user agrees, the system asks for the permission. */
 export function requestNotifications(): Promise<void> {
   asking ??= ask();
   return asking;
@@ -44,7 +41,6 @@ async function ask(): Promise<void> {
       return;
     }
     const isWanted = await showExplanation();
-    if (isWanted === undefined) return;
     preferences.set(promptShown, true);
     if (!isWanted) {
       AppLogger.info(`${place} 用户暂不开启系统通知`);
@@ -69,6 +65,7 @@ async function requestFromSystem(): Promise<NotificationPermissionStatus> {
   }
 }
 
+/** Can't be closed by a tap that was meant for something else. */
 function showExplanation(): Promise<boolean | undefined> {
   return showConfirmDialog({
     titleView: (
@@ -85,5 +82,6 @@ function showExplanation(): Promise<boolean | undefined> {
     cancelButtonType: 'light',
     maxWidth: adaptiveValue(currentLayout(), 328, 420),
     opensByItself: true,
+    barrierDismissible: false,
   });
 }
