@@ -366,6 +366,18 @@ describe.each(places)('on the page of %s,', (place) => {
     expect(await boundsNow()).toEqual([[100, 100, 100, 100]]);
   });
 
+  test('a colour that is dropped on an open panel changes nothing below it', async () => {
+    await button('颜色').click();
+    const panel = page.getByRole('region', { name: '颜色' });
+    await panel.hover();
+    const { left, top, width, height } = button('颜色').element().getBoundingClientRect();
+    const below = at(150, 280);
+    expect(panel.element().contains(document.elementFromPoint(...below))).toBe(true);
+    await swipe([left + width / 2, top + height / 2], below);
+    await new Promise((next) => setTimeout(next, 500));
+    expect(await boundsNow()).toEqual([undefined]);
+  });
+
   test('an AI result gets its own layer in one undo step, and is marked as AI-generated', async () => {
     await signInByPhone();
     await paint();
