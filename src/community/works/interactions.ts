@@ -235,7 +235,8 @@ class InteractionController extends Controller<Interactions> {
   #queueLike(workId: number): LikeSyncResult {
     this.#write(workId, this.state.get(workId)!, { likeSyncPhase: 'uncertain' });
     const now = Date.now();
-    const isTold = now - this.#lastNotice < noticeIntervalMs;
+    // At the end of a session, another message says why it ended.
+    const isTold = isSessionEnding() || now - this.#lastNotice < noticeIntervalMs;
     if (!isTold) this.#lastNotice = now;
     const message = isTold ? undefined : '网络不太顺畅，操作状态将在网络恢复后同步';
     return { confirmed: false, applied: true, message };
