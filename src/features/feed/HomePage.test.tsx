@@ -45,6 +45,7 @@ test('after a reload while a work is open, the home page is where it was, and th
   // New works would move the cards, so they come at the top.
   const works = () => container.read(homeFeedControllerProvider('latest')).items.map(({ id }) => Number(id));
   expect(works()).not.toContain(latest);
-  screen.getByRole('heading', { name: names[7]! }).element().scrollIntoView({ block: 'end' });
+  // With works of other tests between them, the first card may be too far up to be rendered.
+  last.element().closest('[tabindex="-1"]')!.scrollTo({ top: 0 });
   await expect.poll(works).toContain(latest);
 });
