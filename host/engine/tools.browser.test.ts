@@ -511,6 +511,12 @@ function fineLines(...centers: readonly number[]): Uint8Array<ArrayBuffer> {
 test.each<[name: string, ...layers: [Uint8Array<ArrayBuffer>, opacity: number][]]>([
   ['a photographed drawing', [photographedLines(60, 130), 1]],
   ['a photographed drawing with some ink', [photographedLines(60, 130, 185), 1], [softLines(60, 185), 1]],
+  [
+    'a photographed drawing with a new line in ink',
+    [photographedLines(60, 130, 185), 1],
+    [softLines(60, 185, 196), 1],
+  ],
+  ['a photographed drawing above old ink', [softLines(60, 196), 1], [photographedLines(60, 130), 1]],
   ['a faint sketch', [softLines(60, 130), 0.35]],
   ['ink above a dark sketch', [softLines(30, 60, 130, 185), 0.8], [softLines(60, 130, 185), 1]],
   ['ink below an incomplete copy', [softLines(60, 130, 185), 0.95], [softLines(60, 185), 1]],
