@@ -197,7 +197,7 @@ export class Container {
     });
   }
 
-  /** Rebuilds a provider, or a whole family: now if it is watched or held, else when it is next read. */
+  /** Rebuilds a provider, or a whole family: now if it is watched, else when it is next read. */
   invalidate(target: Provider<unknown> | ((...keys: never[]) => unknown)): void {
     for (const node of this.#nodes.values()) {
       if (node.provider !== target && node.provider.family !== target) continue;
