@@ -20,7 +20,7 @@ export interface PanelInsets {
   readonly right: number;
 }
 
-/** The browser gives a touch to the nearest button within this many pixels, so the document keeps this distance. */
+/** Fingers miss a button by up to this many pixels, so the document keeps this distance. */
 export const fingertip = 16;
 
 /** Where panels begin, and the document at its highest: below the bar. The part that the device covers comes on top. */
