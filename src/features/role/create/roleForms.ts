@@ -20,6 +20,17 @@ export const formOfRole = (role: RoleListItem): RoleForm => ({
   requestId: null,
 });
 
+export const switches = ['isPrivate', 'isCocreateEnabled'] as const;
+
+/**
+ * The edited form, but with the role's present switches, except those that this edit has changed. They can also be changed
+ * from lists and other devices, and a role that was made private there must stay so.
+ */
+export function withSwitchesOf(role: RoleForm, form: RoleForm, changed: readonly unknown[]): RoleForm {
+  const kept = switches.filter((name) => !changed.includes(name)).map((name) => [name, role[name]]);
+  return { ...form, ...Object.fromEntries(kept) };
+}
+
 /** URLs in a draft may have expired; those of the saved role are fresh. */
 export function withFreshUrls(form: RoleForm, saved: RoleForm): RoleForm {
   const urls = new Map<string | null, string | null>([
