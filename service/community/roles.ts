@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { bodyOf, fileNotFound, idOf, ok } from '../reply.ts';
+import { bodyOf, fileNotFound, idOf, integer, ok } from '../reply.ts';
 import type { Family } from '../service.ts';
 import {
   checkRoleVisible,
@@ -93,8 +93,8 @@ export const roles: Family = (service, { guests, members }) => {
   members
     .post('/community/roles/validate', async (context) => {
       const { userId } = context.var;
-      const given = await bodyOf(context, v.object({ roleIds }));
-      const usable = filterUsableRoles(service, userId, given.roleIds);
+      const given = await bodyOf(context, v.object({ roleIds, workId: v.optional(integer) }));
+      const usable = filterUsableRoles(service, userId, given.roleIds, given.workId);
       return ok(context, {
         roles: rolesOf(service, context, userId, usable),
         removedRoleIds: given.roleIds.filter((id) => !usable.includes(Number(id))),

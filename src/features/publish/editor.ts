@@ -321,7 +321,8 @@ class PublishEditorController extends Controller<PublishEditorState> {
     const { ref } = this;
     const before = this.state.post.linkedRoles;
     if (before.length === 0) return;
-    const result = await RoleRepository.validateRoles(before.map(({ roleId }) => roleId));
+    const roleIds = before.map(({ roleId }) => roleId);
+    const result = await RoleRepository.validateRoles(roleIds, this.state.post.editingWorkId);
     // The user may have chosen others meanwhile.
     if (!result.success || !ref.isCurrent || this.state.post.linkedRoles !== before) return;
     this.#replace({ linkedRoles: result.data.map(toLinkedRole) });
