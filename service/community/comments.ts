@@ -2,13 +2,7 @@ import * as v from 'valibot';
 import { readPage } from '../paging.ts';
 import { badRequest, bodyOf, idOf, integer, ok, queryInteger, queryOf } from '../reply.ts';
 import type { Family } from '../service.ts';
-import {
-  type CommentRow,
-  commentsOf,
-  noComment,
-  readableComments,
-  visibleComment,
-} from './commentRecords.ts';
+import { type CommentRow, commentsOf, listedComments, noComment, visibleComment } from './commentRecords.ts';
 import { checkWorkVisible } from './workRecords.ts';
 
 const query = v.object({
@@ -67,7 +61,7 @@ export const comments: Family = (service, { guests, members }) => {
     const page = readPage(context, { place: start }, ({ place }, limit) =>
       store.all<{ readonly id: number; readonly place: number }>(
         `select id, ${column} as place from comments
-         where work_id = ?2 and parent_id = ?3 and ${column} ${next} ?4 and ${readableComments}
+         where work_id = ?2 and parent_id = ?3 and ${column} ${next} ?4 and ${listedComments}
          order by ${column} ${order} limit ?5`,
         viewerId ?? null,
         workId,
@@ -79,7 +73,7 @@ export const comments: Family = (service, { guests, members }) => {
     const ids = page.items.map((row) => row.id);
     if (highlighted !== undefined && !cursor && !ids.includes(highlighted)) {
       const isHere = store.get(
-        `select 1 from comments where id = ?2 and work_id = ?3 and parent_id = ?4 and ${readableComments}`,
+        `select 1 from comments where id = ?2 and work_id = ?3 and parent_id = ?4 and ${listedComments}`,
         viewerId ?? null,
         highlighted,
         workId,
