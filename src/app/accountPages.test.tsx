@@ -80,6 +80,7 @@ test('changing the phone number takes a code for the old and for the new one', a
   const [old, taken, next] = [newPhone(), newPhone(), newPhone()];
   await signInByPhone(taken);
   await signInByPhone(old);
+  preferences.set('last_login_phone', old);
   void openLocation('/account-security');
   await row('手机号', `+86 138 **** ${old.slice(-4)}`).click();
   await button('继续更换').click();
@@ -97,8 +98,11 @@ test('changing the phone number takes a code for the old and for the new one', a
   await button('为当前账号绑定新手机号').click();
   await field('请输入手机号').fill(next);
   await AuthRepository.sendSms(next, 'MOBILE_REBIND_NEW');
+  await pauseBetweenTaps();
   await tapAndRead('确定', '更换成功');
   await expect.element(row('手机号', `+86 138 **** ${next.slice(-4)}`)).toBeVisible();
+  // The login page must not suggest the old number, which would lead to a new account.
+  expect(preferences.getString('last_login_phone')).toBe('');
 });
 
 test('signing in again can cancel the deletion of an account', async () => {

@@ -236,6 +236,10 @@ class AuthController extends AsyncController<AuthState> {
     const before = this.state.value;
     if (before?.user?.id !== user.id) return;
     this.setValue({ ...before, user });
+    // The number may have been changed on another device. Signing in with the old one would create an empty account.
+    if (before.user.maskedPhone && user.maskedPhone !== before.user.maskedPhone) {
+      preferences.remove('last_login_phone');
+    }
     try {
       await withSessionLock(async () => {
         const stored = await TokenStorage.readSession();
