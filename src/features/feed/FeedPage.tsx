@@ -143,7 +143,7 @@ function PlaceKeeper({ type, feed }: Pick<HomePlace, 'type' | 'feed'>) {
     catchUp();
     scroller?.addEventListener('scroll', catchUp, { passive: true });
     return () => scroller?.removeEventListener('scroll', catchUp);
-  }, [scroller, type]);
+  }, [scroller, type, feed]);
   return null;
 }
 
