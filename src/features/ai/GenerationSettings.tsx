@@ -73,6 +73,7 @@ export function GenerationSettings({ isBusy }: { readonly isBusy: boolean }) {
       {workflow.taskType === taskTypes.localInpaint && !hasSelection && (
         <button
           className={styles.hint}
+          data-row
           onClick={() => container.controller(selectionOf(drawing)).takeLasso()}
         >
           先圈出要修补的地方<b>打开选区工具</b>
