@@ -58,7 +58,9 @@ export function useSidePanelInset(
     const page = side.closest(`.${styles.controls}`)!.parentElement!;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const measure = () => {
-      const width = side.offsetWidth && side.offsetWidth + panelGap;
+      // The notch of a phone in landscape takes space, too.
+      const notch = side.offsetLeft - 10;
+      const width = notch + (side.offsetWidth && side.offsetWidth + panelGap);
       const { left, top } = besideOrBelow(layout, document, width);
       page.style.setProperty('--side', `${width}px`);
       page.style.setProperty('--beside', `${left}px`);
