@@ -24,7 +24,16 @@ test('after a reload while a work is open, the home page is where it was, and th
   const topOf = (name: string) => screen.getByRole('heading', { name }).element().getBoundingClientRect().top;
   const before = await start();
   const last = screen.getByRole('heading', { name: names[0]! });
-  await expect.element(last).toBeInTheDocument();
+  // With works of other tests between them, the last card may be too far down to be rendered.
+  const heading = screen.getByRole('heading').first();
+  await expect.element(heading).toBeInTheDocument();
+  const scroller = heading.element().closest('[tabindex="-1"]')!;
+  await expect
+    .poll(() => {
+      if (!last.query()) scroller.scrollBy({ top: 200, behavior: 'instant' });
+      return last.query();
+    })
+    .not.toBeNull();
   last.element().scrollIntoView({ block: 'center' });
   const top = topOf(names[0]!);
   const openWork = () => pages.push({ content: '作品' }, '/work-detail/1');
@@ -45,7 +54,6 @@ test('after a reload while a work is open, the home page is where it was, and th
   // New works would move the cards, so they come at the top.
   const works = () => container.read(homeFeedControllerProvider('latest')).items.map(({ id }) => Number(id));
   expect(works()).not.toContain(latest);
-  // With works of other tests between them, the first card may be too far up to be rendered.
   last.element().closest('[tabindex="-1"]')!.scrollTo({ top: 0 });
   await expect.poll(works).toContain(latest);
 });
