@@ -880,7 +880,7 @@ create table ai_generated (
 ) without rowid;
 create index ai_generated_of_user on ai_generated (user_id);
 
--- Read by operators, like feedback.
+-- Read by operators, like feedback. People no longer see the comments that they have reported.
 create table reports (
   id integer primary key,
   user_id integer not null,
