@@ -255,9 +255,9 @@ class RoleEditorController extends Controller<RoleEditorState> {
       const [saved, missing] = await withoutLostFiles(await drafts.read(draft.id));
       const content = await draft.unfinished();
       const [found, missingToo] = await withoutLostFiles(content);
-      // Older versions of the app didn't store which switches had changed. A role is better private than public.
-      const old = found?.isPrivate ? ['isPrivate'] : [];
-      const changed = Array.isArray(content?.changedSwitches) ? content.changedSwitches : old;
+      // Older versions of the app didn't store which switches had changed. There, those that hide or close the role count.
+      const closed = switches.filter((name) => content?.[name] === (name === 'isPrivate'));
+      const changed = Array.isArray(content?.changedSwitches) ? content.changedSwitches : closed;
       const unfinished = found && roleId !== undefined ? withSwitchesOf(this.#saved, found, changed) : found;
       // Without the lost files, the next start shows no warning.
       if (saved && missing > 0) await draft.save(saved);
