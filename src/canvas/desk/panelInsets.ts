@@ -32,15 +32,10 @@ export function usePinnedPanelInset(
   useEffect(() => {
     const panels = place.current!.querySelectorAll(':scope > [data-pinned]:not([data-leaving])');
     const measure = () => {
-      // The canvas has been left.
-      if (!place.current) return;
       // Ignore menus beside a panel, or the document would move whenever one opens.
       const widths = Array.from(panels, (panel) => panel.querySelector('section')!.offsetWidth + panelGap);
-      // The notch of a phone in landscape takes space, too.
-      const { offsetLeft, offsetWidth } = place.current;
-      const notch = innerWidth - offsetLeft - offsetWidth - 10;
       toolbox.setPanelInsets({
-        right: widths.reduce((sum, width) => sum + width, widths.length > 0 ? fingertip + notch : 0),
+        right: widths.reduce((sum, width) => sum + width, widths.length > 0 ? fingertip : 0),
       });
     };
     measure();
