@@ -131,9 +131,12 @@ export function readStrokeSettings(properties: unknown): StrokeSettings {
   const flowFloor = number('minOpacity', 0, 0, 1);
   const dual = properties && (properties as Record<string, unknown>)['dualBrush'];
   const rotation = rotations[code('imgRotate', 4)] ?? 'fixed';
+  const smudges = number('dauberStrength', 0.5, 0, 1) >= 0.005;
   const isWet =
     wetKinds.has(code('name', -1)) ||
     Object.entries(wetDefaults).some(([key, value]) => {
+      // Whoever lowers the smudging to 0 doesn't want any, however long or blurred.
+      if (!smudges && key.startsWith('dauber')) return false;
       // A slider that was moved back may be off by less than its label shows.
       const shown = key === 'dauberLength' ? 0.1 : 0.01;
       return Math.abs(number(key as keyof EngineBrush, value, -1, 6) - value) >= shown / 2;

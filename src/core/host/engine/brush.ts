@@ -5,7 +5,8 @@
 export type EngineBrush = {
   /**
    * The kind of brush. 11006, 11039, 11042 and 11045 always smudge and mix. Others only do so if one of the settings
-   * for that differs from its default. 11005 is watercolour, 11076 an eraser.
+   * for that differs from its default. If `dauberStrength` is 0, the other `dauber` settings don't count. 11005 is
+   * watercolour, 11076 an eraser.
    */
   readonly name?: number;
   /** The head: PNG data, an absolute path or the name of a built-in picture, in this order of priority. */
