@@ -21,7 +21,7 @@ import { notificationUnreadCountProvider } from '../community/messages/unreadCou
 import { whenReachable } from '../data/network.ts';
 import { homeTabTapped } from '../features/feed/FeedPage.tsx';
 import { HomePage } from '../features/feed/HomePage.tsx';
-import { showPublishOverlay } from '../features/publish/showPublishOverlay.tsx';
+import { PublishOverlay, showPublishOverlay } from '../features/publish/showPublishOverlay.tsx';
 import { showSettingsDrawer } from '../features/settings/SettingsDrawer.tsx';
 import { AppUpdateChecker } from '../features/settings/update/AppUpdateChecker.ts';
 import { WorkDetailPage } from '../features/work/routes.tsx';
@@ -62,7 +62,6 @@ const quietMs = 5000;
 
 /** People can write posts and create roles offline, so this code has to load while there is a connection. */
 const usedOffline = [
-  () => import('../features/publish/PublishOverlay.tsx'),
   () => import('../features/publish/PublishPage.tsx'),
   () => import('../features/publish/LibrarySelectPage.tsx'),
   () => import('../features/role/create/RoleEditorPage.tsx'),
@@ -183,6 +182,7 @@ export function RootShell() {
       MessagesPage.preload();
       MyProfile.preload();
       LoginTab.preload();
+      PublishOverlay.preload();
       for (const load of usedOffline) load().catch(skipUntilNextStart);
     }, preloadDelayMs);
     return () => clearTimeout(timer);
