@@ -198,9 +198,9 @@ function indexNextWork(store: Store): boolean {
     store.run(
       `insert into works_search (rowid, title, tags, content, author)
        select id, search_tokens(title),
-         search_tokens((select group_concat(name, ' ') from work_tags join tags on tags.id = tag_id
+         search_tokens((select group_concat(name, char(10)) from work_tags join tags on tags.id = tag_id
            where work_id = works.id)),
-         search_tokens(intro || ' ' || coalesce((select group_concat(value ->> 'text', ' ')
+         search_tokens(intro || char(10) || coalesce((select group_concat(value ->> 'text', char(10))
            from json_each(iif(json_valid(blocks), blocks, '[]')) where value ->> 'type' = 1), '')),
          search_tokens((select nickname from users where id = user_id))
        from works where id = ? and is_open = 1`,

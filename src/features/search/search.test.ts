@@ -8,6 +8,7 @@ test.each([
   ['  Hello,  world! ', 'Hello world'],
   ['a,b', 'ab'],
   ['猫　猫', '猫 猫'],
+  ['《夏の夜》', '夏の夜'],
   ['🐱', ''],
   [`'; drop table works; --`, 'drop table works'],
   ['x'.repeat(40), 'x'.repeat(30)],
