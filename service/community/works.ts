@@ -5,6 +5,7 @@ import { logError } from '../log.ts';
 import { badRequest, bodyOf, fileNotFound, idOf, integer, ok } from '../reply.ts';
 import type { Family, Member } from '../service.ts';
 import type { Store } from '../store.ts';
+import { countHiddenComments } from './commentRecords.ts';
 import { rolesOf, filterUsableRoles, visibleRoles } from './roleRecords.ts';
 import { chosenTags, tagChoice } from './tagRecords.ts';
 import { checkWorkVisible, noWork, visibleWorks, worksOf } from './workRecords.ts';
@@ -204,7 +205,7 @@ export const works: Family = (service, { members, guests }) => {
     const ids = shown.map((role) => role.id);
     const roles = rolesOf(service, context, viewerId, ids);
     return ok(context, {
-      work: { ...work, roles },
+      work: { ...work, commentCount: work.commentCount - countHiddenComments(store, viewerId, work), roles },
       liked,
       collected,
       followed: author!.followState !== 'none',
