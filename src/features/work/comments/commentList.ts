@@ -361,7 +361,7 @@ class CommentListController extends PagedListController<CommentItem> {
       deletedPlaceholder: '',
       liked: false,
       likedByAuthor: false,
-      author: { id: user.id, nickname: user.nickname, avatar: user.avatar },
+      author: user,
       replyToUserId: replyTo?.userId ?? null,
       replyToUserName: replyTo?.name ?? null,
       replyToCommentId: replyTo?.commentId ?? null,

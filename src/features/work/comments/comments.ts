@@ -14,6 +14,7 @@ const authorSchema = v.object({
   id: requiredInteger,
   nickname: v.string(),
   avatar: v.string(),
+  zenvaId: optionalText,
 });
 
 const replyToSchema = v.object({ userId: integer, author: authorSchema });
@@ -154,7 +155,6 @@ export const CommentRepository = new CommentCalls();
 export interface CommentedWork {
   readonly id: number;
   readonly authorId: number;
-  /** For the watermark of saved pictures. */
-  readonly authorPublicId: string | null;
+  /** On saved pictures. */
   readonly addWatermark: boolean;
 }

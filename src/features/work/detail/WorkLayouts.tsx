@@ -47,7 +47,6 @@ function Comments({ view }: { readonly view: WorkView }) {
       work={{
         id: Number(id),
         authorId,
-        authorPublicId: work?.author?.zenvaId ?? null,
         addWatermark: work?.downloadWatermark ?? true,
       }}
       commentCount={work?.commentCount ?? 0}
