@@ -39,7 +39,7 @@ export function AvatarPreviewPage({ avatarUrl = '', canEdit, autoUpload }: Avata
     const isDone = await submit({ waiting: '上传中...', problem: '头像上传失败，请重试' }, () =>
       saveProfile({ avatarPath: path }, '更新头像失败，请重试'),
     );
-    if (!isDone) return;
+    if (!isDone || !page.isOpen) return;
     showOverlayToast('头像修改成功');
     avatarPage.close(page, path);
   };
