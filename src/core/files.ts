@@ -1,5 +1,4 @@
 // Inline, so that a tab that stays open during an update can still write.
-// oxlint-disable-next-line import/default
 import FileWorker from './fileWorker.ts?worker&inline';
 import { acquireLock } from './lock.ts';
 import { fillFile, openFolder, syncExtension, type WriteRequest } from './syncFiles.ts';

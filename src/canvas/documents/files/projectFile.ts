@@ -33,7 +33,6 @@ import { CanvasDocumentMeta, CanvasStorage } from '../canvasList.ts';
 import { checkImportLimits } from './importLimits.ts';
 import type { ArchiveEntry, ArchiveTask, ArchiveTexts, ExtractedFile } from './projectArchive.ts';
 // Inline, so that exporting works offline and after an app update.
-// oxlint-disable-next-line import/default
 import ProjectArchive from './projectArchive.ts?worker&inline';
 
 /*

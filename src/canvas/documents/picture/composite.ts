@@ -19,7 +19,6 @@ import type { CanvasDocumentMeta } from '../canvasList.ts';
 import { withRoom } from '../room.ts';
 import type { Flattening, FlatteningLayer } from './flattener.ts';
 // Inline, so that it works offline.
-// oxlint-disable-next-line import/default
 import Flattener from './flattener.ts?worker&inline';
 
 /** In pixels. Larger canvases are flattened one at a time, to save memory. */
