@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { testCommunity, type Item, type Member } from '../../scripts/testCommunity.ts';
+import { day } from '../times.ts';
 
 const { join, guest, tabletOf, service } = testCommunity();
 
@@ -272,7 +273,7 @@ describe('a feed', () => {
     await calm.post('/interactions/like', { targetId: flood[1], targetType: 1 });
     expect(await order([...flood, single])).toEqual([flood[1], single, flood[0], flood[2]]);
 
-    // Works seen while scrolling don't appear again further down. After a reload they rank lower.
+    // Works seen while scrolling don't appear again further down. After a reload they rank below those of weeks ago.
     const first = await reader.get('/works/feed?limit=1');
     const [seen] = first.items as Item[];
     const event = { eventId: 'a', eventType: 'IMPRESSION', workId: seen!.id };
@@ -280,6 +281,8 @@ describe('a feed', () => {
     const rest = await reader.ids(`/works/feed?cursor=${Number(first.nextCursor)}`, 1, 50);
     expect(rest).not.toContain(seen!.id);
     expect(rest).toContain(single);
+    const sql = 'update works set published_at = published_at - ? where id = ?';
+    service().store.run(sql, 14 * day, single);
     const again = await reader.ids('/works/feed', 100);
     expect(again.at(-1)).toBe(seen!.id);
     expect(new Set(again).size).toBe(again.length);
