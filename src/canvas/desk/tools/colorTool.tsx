@@ -32,17 +32,22 @@ function Button() {
 }
 
 function Panel(frame: PanelFrame) {
-  const { brushes } = useDrawing();
+  const { brushes, toolbox } = useDrawing();
   const { color, recentColors } = useValue(brushes);
   const box = container.controller(brushes);
+  const change = (next: Argb) => {
+    // The next touch must not pick another one from the canvas.
+    container.controller(toolbox).setTemporaryTool(undefined);
+    box.setColor(next);
+  };
   return (
     <ColorPanel
       {...frame}
       color={color}
       recentColors={recentColors}
-      onChange={(next) => box.setColor(next)}
+      onChange={change}
       onPick={(next) => {
-        box.setColor(next);
+        change(next);
         box.rememberColor();
         frame.onClose();
       }}
