@@ -104,7 +104,7 @@ export class Drafts {
   async takeUnfinished(): Promise<readonly (readonly [OpenDraft, JsonMap])[]> {
     const found: [OpenDraft, JsonMap][] = [];
     const home = this.#home();
-    // First, since this fails if the session ends meanwhile. Drafts opened before would stay locked.
+    // First, since this takes longest and fails if the session ends meanwhile. Drafts opened before would stay locked.
     await this.#removeLostFolders(home);
     for (const [key] of await home.working.entries()) {
       const draft = await this.open(key);

@@ -160,7 +160,7 @@ function LargePicture({ url, loadingLabel = '图片加载中' }: LargePicturePro
         src={src}
         alt=""
         draggable={false}
-        data-loaded={aspect && true}
+        data-loaded={aspect !== undefined || undefined}
         onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
           setAspect(naturalWidth / Math.max(1, naturalHeight))
         }

@@ -127,7 +127,7 @@ class LatestFeedFeedbackController extends Controller<LatestFeedFeedbackState> {
     if (!ref.isCurrent) return;
     for (const workId of this.#pending.keys()) AppEventBus.fire(workSyncRequested, { workId });
     if (result === 'success') this.onLatestFeedRefreshed(latest.state.items);
-    else
+    else if (!isReading)
       AppLogger.warning(
         '[最新流反馈][LatestFeedFeedbackController._refreshAfterSuccess] 刷新失败，不展示分享卡',
       );
