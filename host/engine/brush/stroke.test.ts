@@ -409,6 +409,20 @@ test('only smudging kinds of brush, and brushes with changed settings, smudge co
   expect(readStrokeSettings({ dauberStrength: 0, dauberLength: 0 }).wetness).toBeUndefined();
 });
 
+test('a brush drags colour equally far, however close its dabs are', () => {
+  const down = Array.from({ length: 20 }, (_, index) => point(100, 60 + index * 4, index * 8));
+  const [close, usual] = [0.001, 0.05].map((step) => {
+    const on = draw({ currentSize: 40 }, [point(0, 60), point(200, 60)]);
+    const smeared = draw({ name: 11006, currentSize: 12, mixPigment: 0, dauberLength: 1, step }, down, {
+      on,
+    });
+    return Array.from({ length: 60 }, (_, y) => at(smeared, 100, 85 + y)[3]!).reduce(
+      (sum, alpha) => sum + alpha,
+    );
+  });
+  expect(close! / usual!).toBeCloseTo(1, 0);
+});
+
 test('invalid settings count as missing', () => {
   const odd = {
     currentSize: 'large',

@@ -69,10 +69,9 @@ function Overlay() {
       const isPaper = !background.isHidden && found === background.color;
       if (!isOn && isPaper && found !== color) showOverlayToast('画笔已变为画纸的颜色');
     }
-    // The next touch may have begun already.
-    if (looking.current !== last) return;
-    close();
     toolbox.holdTemporaryTool('eyedropper', false);
+    // The next touch may have begun already.
+    if (looking.current === last) close();
   };
 
   const handleGesture = useEffectEvent((phase: string, x: number, y: number) => {
