@@ -93,14 +93,6 @@ export class Display {
     this.#emit({ type: 'viewportMatrixChanged', data: { matrix, pixelScale, viewWidth, viewHeight } });
   }
 
-  /** Call this when the pixels of a layer have changed. */
-  repaint(surface: Surface, rect: Rect): void {
-    const { stack, activeId } = this.#scene;
-    if (stack.layers.find(({ id }) => id === activeId)?.surface !== surface)
-      this.#compositor.forgetUnder(rect);
-    this.outdate(rect);
-  }
-
   /** Marks a part for blending. */
   outdate(area: Rect): void {
     this.#outdated.add(area);

@@ -92,7 +92,6 @@ export class EngineDocument {
     const { before, after, painted } = change;
     const area = changedArea(change);
     if (area) this.display.outdate(area);
-    for (const { surface, rect } of painted) this.display.repaint(surface, rect);
     this.#copy.update(this.artwork, this.activeId, painted);
     for (const event of layerEvents(before, after)) this.emit(event);
     const isThere = (layerId: number) => after.layers.some(({ id }) => id === layerId);
