@@ -49,7 +49,9 @@ export function combineSelections(
   shape: Selection,
   combination: Combination,
 ): Selection {
-  return { ...shape, values: combineValues(old?.values, shape.values, combination) };
+  // What the magic wand has selected still moves with its soft edge.
+  const kept = combination === 'add' || combination === 'subtract' ? old : undefined;
+  return { ...kept, ...shape, values: combineValues(old?.values, shape.values, combination) };
 }
 
 /** The smallest rectangle around the selection. */

@@ -13,7 +13,7 @@ import { drawModes } from './tool.ts';
 const width = 480;
 
 /** Increase this when the engine draws sample strokes differently. */
-const version = 4;
+const version = 5;
 
 /** Strokes that come with the app, made by `scripts/make-brush-strokes.ts`. Their names match those of the cache. */
 const packaged = new Map(
