@@ -32,8 +32,17 @@ export function DrawingPage({ engine, tools, request, opening }: DrawingPageProp
     const keep = (event: TouchEvent) => {
       if (event.cancelable && !mayScroll(event.target as Element)) event.preventDefault();
     };
-    element.addEventListener('touchmove', keep, { passive: false });
-    return () => element.removeEventListener('touchmove', keep);
+    // A trackpad's pinch over a panel would enlarge the whole page. If it is enlarged already, let it get small again.
+    const keepSize = (event: WheelEvent) => {
+      if (!event.ctrlKey) return;
+      if (event.deltaY > 0 && visualViewport!.scale > 1) event.stopPropagation();
+      else event.preventDefault();
+    };
+    const stop = new AbortController();
+    const options = { passive: false, signal: stop.signal };
+    element.addEventListener('touchmove', keep, options);
+    element.addEventListener('wheel', keepSize, { ...options, capture: true });
+    return () => stop.abort();
   }, []);
   return (
     <div
