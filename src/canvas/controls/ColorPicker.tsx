@@ -110,6 +110,8 @@ function Wheel({ hsv, onChange, onEnd }: WheelProps) {
       }}
       onPointerUp={release}
       onPointerCancel={release}
+      // Otherwise, browsers give a finger beside the slider to that.
+      onClick={() => undefined}
     >
       <i className={styles.ring} />
       <i className={styles.hueMark} />
