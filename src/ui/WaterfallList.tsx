@@ -184,7 +184,11 @@ function useScrolledPart(list: RefObject<HTMLElement | null>, cells: readonly Ce
     const scrolled = distance();
     if (!scroller || scrolled === undefined) return;
     setTop(Math.floor(scrolled / step) * step);
-    const first = scrolled > 0 ? cells.find((cell) => endOf(cell) > scrolled) : undefined;
+    const { key, offset } = anchor.current;
+    // Until the user scrolls, it stays the same card: a device that is turned back shows the old place.
+    const isStill = (cell: Cell) => cell.key === key && Math.abs(cell.top - offset - scrolled) < 1;
+    const isShown = (cell: Cell) => endOf(cell) > scrolled;
+    const first = scrolled > 0 ? (cells.find(isStill) ?? cells.find(isShown)) : undefined;
     anchor.current = {
       key: first?.key,
       offset: first ? first.top - scrolled : 0,
