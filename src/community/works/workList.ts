@@ -9,8 +9,8 @@ import { interactionControllerProvider } from './interactions.ts';
 import { toWorkCard, workDeleted, WorkRepository, type Work, type WorkViewModel } from './works.ts';
 
 /**
- * Base of all lists of works. Deleted works and blocked authors disappear at once. Passes the likes it loads to
- * `InteractionController`.
+ * Base of all lists of works. Deleted works and blocked authors disappear at once. Shares the likes and follows it
+ * loads with all screens.
  */
 export abstract class WorkListController extends PagedListController<WorkViewModel, Work> {
   /** The revision of the latest request. */

@@ -6,6 +6,7 @@ import { authControllerProvider } from '../../account/session/authController.ts'
 import { publishTestWork } from '../../community/works/testWork.ts';
 import { pages } from '../../core/navigation.ts';
 import { container } from '../../core/state.ts';
+import { wait } from '../../core/wait.ts';
 import '../../data/testService.ts';
 import { AppScreen } from '../../ui/AppScreen.tsx';
 import '../../ui/theme.css';
@@ -56,4 +57,19 @@ test('after a reload while a work is open, the home page is where it was, and th
   expect(works()).not.toContain(latest);
   last.element().closest('[tabindex="-1"]')!.scrollTo({ top: 0 });
   await expect.poll(works).toContain(latest);
+});
+
+test('on a turned device, the chosen feed stays', async () => {
+  await screen.viewport(390, 844);
+  pages.replaceAll({ content: <HomePage /> }, '/');
+  await render(<AppScreen />);
+  const tab = screen.getByRole('tab', { name: '推荐' });
+  await tab.click();
+  const feed = screen.getByRole('region', { name: '推荐' });
+  await expect.element(feed).toBeInViewport({ ratio: 0.99 });
+  await wait(100);
+  await screen.viewport(844, 390);
+  await wait(100);
+  await expect.element(feed).toBeInViewport({ ratio: 0.99 });
+  await expect.element(tab).toHaveAttribute('aria-selected', 'true');
 });

@@ -80,8 +80,10 @@ function HomeFeeds() {
   };
   // Guests have no follow feed.
   if (!isMember && selected === 'follow') setSelected('latest');
+  const { width } = useLayout();
   const place = useEffectEvent(() => jump(selected));
-  useEffect(() => place(), [isMember]);
+  // On a turned device, the row would show another feed.
+  useEffect(() => place(), [isMember, width]);
   const showBar = useShowBottomBar();
   useEffect(() => showBar(), [selected, showBar]);
 
