@@ -98,8 +98,7 @@ export function guardDoubleTaps(): () => void {
   for (const type of ['mousedown', 'click']) {
     listen(type, (event: globalThis.MouseEvent) => {
       // Not from the keyboard, and not the first click of a mouse, unless it would do harm.
-      const isSingle =
-        event.detail === 0 || (firstTap?.isMouse && !firstTap.isGuarded && event.detail === 1);
+      const isSingle = event.detail === 0 || (firstTap?.isMouse && !firstTap.isGuarded && event.detail === 1);
       if (firstTap?.isRepeated && !isSingle && isAstray(event, firstTap)) drop(event);
     });
   }

@@ -94,7 +94,7 @@ export interface StrokeSettings {
   readonly textureSettings: TextureSettings;
   readonly jitter: Jitter;
   readonly wetness: Wetness | undefined;
-  /** The hairs leave streaks at low pressure or high speed. */
+  /** Wide strokes leave streaks at low pressure or high speed. */
   readonly hasHairs: boolean;
   /** The stroke dries darkest along its outer edge. */
   readonly pools: boolean;
