@@ -37,7 +37,7 @@ export class ViewerGestures {
   #lastTap: (Point & { readonly time: number }) | undefined;
   #scale = 1;
   #offset: Point = { x: 0, y: 0 };
-  /** The picture's own width, for which the offset is right. */
+  /** The picture's width without the zoom, when it was last drawn. */
   #width = 0;
   /** How far the row has been dragged sideways. */
   #pull = 0;

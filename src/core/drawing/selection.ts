@@ -13,8 +13,8 @@ export function combineValues(
     if (added === 0) continue;
     const value = values[i]!;
     if (combination === 'add') values[i] = Math.max(value, added);
-    else if (combination === 'subtract') values[i] = Math.min(value, 255 - added);
-    else values[i] = value + added - Math.round((2 * value * added) / 255);
+    else if (combination === 'subtract') values[i] = Math.max(0, value - added);
+    else values[i] = Math.abs(value - added);
   }
   return values;
 }
