@@ -1,4 +1,5 @@
 import './core/olderBrowsers.ts';
+import './core/setImmediate.ts';
 // Imported first, so that components can override it.
 import './ui/theme.css';
 import { connectBrowserHost } from '../host/browser.ts';

@@ -1,7 +1,9 @@
 import { afterEach, expect, test } from 'vitest';
 import { checksum } from '../../src/core/checksum.ts';
+import { AppEventBus } from '../../src/core/events.ts';
 import { folders, listFolder, removeFile, writeFile } from '../../src/core/files.ts';
 import { pngChunk, readPng, writePng } from '../../src/core/pixels/png.ts';
+import { databaseLost } from '../../src/core/storage.ts';
 import { documentSize, openTestDocument, openTestEngine } from './testEngine.ts';
 
 const engine = openTestEngine();
@@ -371,6 +373,21 @@ test.each(['engine', 'pictures'])(
     expect(image.width).toBeGreaterThan(100);
   },
 );
+
+test('nothing is lost after Safari has closed the port between the workers', async () => {
+  const { MessageChannel } = globalThis;
+  // As if closed: the ends belong to different channels.
+  globalThis.MessageChannel = class extends MessageChannel {
+    override readonly port2 = new MessageChannel().port2;
+  };
+  const test = openTestEngine();
+  globalThis.MessageChannel = MessageChannel;
+  const layerId = await openTestDocument(test);
+  test.draw([[50, 50]]);
+  await expect.poll(() => test.events.map(({ type }) => type)).toContain('strokeEnded');
+  AppEventBus.fire(databaseLost, undefined);
+  expect(await test.ask('getImageOnLayer', { layerId })).toHaveProperty('width');
+});
 
 test('if both workers crash while layers load, none comes back blank', async () => {
   watchWorkers();

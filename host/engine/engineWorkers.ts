@@ -1,5 +1,7 @@
 import { engineError } from '../../src/core/host/engine/errors.ts';
 import type { EngineEvent } from '../../src/core/drawing/engine.ts';
+import { AppEventBus } from '../../src/core/events.ts';
+import { databaseLost } from '../../src/core/storage.ts';
 import { whenDead } from './alive.ts';
 import type { PictureTools } from './pictures.ts';
 import { RemoteTools, toolsThrough, type Port, type Remote } from './remote.ts';
@@ -44,6 +46,7 @@ export class EngineWorkers {
     this.#listener = listener;
     [this.#pictures, this.#pictureRemote] = this.#startPictures();
     [this.#engine, this.#remote] = this.#startEngine();
+    AppEventBus.listen(databaseLost, () => this.#connect());
   }
 
   async #call(tool: string, method: string, args: readonly unknown[]): Promise<unknown> {

@@ -199,7 +199,7 @@ export type PictureTools = typeof tools;
 
 const page = self as unknown as Port;
 offerTools(page, tools);
-// The page sends a port to the engine's worker, and a new one when that worker was restarted.
+// The page sends a port to the engine's worker, and a new one when the old one is dead.
 self.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
   if (!(data instanceof MessagePort)) return;
   offerTools(data, tools);

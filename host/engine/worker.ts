@@ -41,7 +41,7 @@ function begin(pictures: RemoteTools<PictureTools>): EngineState {
   return begun;
 }
 
-// The page first sends a port to the other worker, and a new one when that worker was restarted.
+// The page first sends a port to the other worker, and a new one when the old one is dead.
 self.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
   if (!(data instanceof MessagePort)) return;
   const pictures = new RemoteTools<PictureTools>(data, true);
