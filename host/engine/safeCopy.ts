@@ -48,7 +48,13 @@ export class SafeCopy {
   }
 
   update(artwork: Artwork, activeId: number, painted: Change['painted'] = []): void {
-    if (!this.#isLost) this.#send(artwork, activeId, painted, this.#copyAll);
+    if (this.#isLost) return;
+    try {
+      this.#send(artwork, activeId, painted, this.#copyAll);
+    } catch {
+      // Memory is short. Without a new copy, the change would never be saved.
+      this.#copyAll();
+    }
   }
 
   #send(artwork: Artwork, activeId: number, painted: Change['painted'], onFailure: () => void): void {
