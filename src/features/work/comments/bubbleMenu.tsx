@@ -32,8 +32,9 @@ function BubbleMenu({
   readonly point: Point;
 }) {
   const page = usePage();
-  const dismiss = () => {
-    ignoreNextClick();
+  const dismiss = (button: number) => {
+    // A right click opens the next comment's menu.
+    if (button === 0) ignoreNextClick();
     page.close();
   };
   // Assumes two characters per label.
@@ -49,7 +50,7 @@ function BubbleMenu({
   return (
     <div
       className={styles.ground}
-      onPointerDown={(event) => event.target === event.currentTarget && dismiss()}
+      onPointerDown={(event) => event.target === event.currentTarget && dismiss(event.button)}
     >
       <div className={styles.menu} style={look} role="menu" data-above={isAbove || undefined}>
         {actions.map((action) => (
