@@ -1,5 +1,6 @@
 import './core/olderBrowsers.ts';
 import './core/setImmediate.ts';
+import './ui/translation.ts';
 // Imported first, so that components can override it.
 import './ui/theme.css';
 import { connectBrowserHost } from '../host/browser.ts';

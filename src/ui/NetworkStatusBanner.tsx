@@ -53,7 +53,7 @@ export function NetworkStatusBanner({ children }: { readonly children: ReactNode
         aria-hidden={!isBanner}
       >
         {offline ? <MdWifiOff /> : <MdWifi />}
-        {offline ? '网络连接已断开' : '网络已恢复'}
+        <span>{offline ? '网络连接已断开' : '网络已恢复'}</span>
       </div>
       <div className={styles.pages}>{children}</div>
     </div>
